@@ -340,6 +340,49 @@ sed -E 's/^\\(un)?restrict k$/\\unknown/' | psql "$@"
   expect(await inDatabase(database, 'SELECT a FROM t')).toEqual([{ a: '\n\\restrict text\n' }])
 })
 
+test('what newer programs set and the server does not know ends no restore', async () => {
+  // Stands for a newer pg_restore: it is the real one, which sets one more thing, as version 17 does.
+  const newer = String.raw`#!/bin/sh
+missed() {
+  echo 'pg_restore: error: could not execute query: ERROR:  unrecognized configuration parameter' >&2
+  echo 'Command was: SET transaction_timeout = 0;' >&2
+}
+case "$*" in
+  --version) echo 'pg_restore (PostgreSQL) 17.2' ;;
+  --file=-*) pg_restore "$@" | sed 's/^SET lock_timeout = 0;/&\nSET transaction_timeout = 0;/' ;;
+  *--single-transaction*) missed; exit 1 ;;
+  *) missed; pg_restore "$@"; exit 1 ;;
+esac
+`
+  const programs = mkdtempSync(join(folder, 'newer '))
+  writeFileSync(join(programs, 'pg_restore'), newer, { mode: 0o755 })
+  store.settings.setSetting('pgBinDir', programs)
+  onTestFinished(() => store.settings.setSetting('pgBinDir', ''))
+  const script = readFileSync(join(folder, 'shop.sql'), 'utf8')
+  const newerScript = script.replace('SET lock', 'SET transaction_timeout = 0;\nSET lock')
+  writeFileSync(join(folder, 'newer.sql'), newerScript)
+
+  for (const [name, kind] of [
+    ['newer.sql', 'plain'],
+    ['shop.dump', 'archive'],
+  ] as const) {
+    for (const singleTransaction of [true, false]) {
+      const { jobId, database } = await startRestore(name, { kind, singleTransaction })
+      const end = await endOf(jobId)
+      expect(end).toMatchObject({ ok: true, message: null })
+      expect(end.log).toMatch(/server does not know|does not know transaction_timeout/)
+      expect(contentOf(database)).toBe(contentOf(source))
+    }
+  }
+
+  // Other errors still count, although pg_restore goes on after them.
+  const { database } = await startRestore('shop.dump')
+  const again = await startRestore('shop.dump', { database })
+  expect(await endOf(again.jobId)).toMatchObject({
+    ...{ ok: false, message: 'pg_restore exited with code 1.' },
+  })
+})
+
 test.each([
   ['blobs.toc', (list: string) => list.replace(/blob_\d+/, '../../secret')],
   ['toc.dat', (list: string) => list.replace(/\d{4}\.dat/, '../a.dat')],

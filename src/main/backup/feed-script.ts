@@ -7,31 +7,48 @@ import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { errorText } from '../../shared/errors/error-text'
 import { lineForPsql } from '../../shared/sql/psql-script'
-import { readScript } from './read-script'
+import { settingOfDump } from '../../shared/sql/settings-of-dumps'
+import { readScript, type ScriptSource } from './read-script'
 import { rewriteLines } from './rewrite-lines'
 
 export interface RestoreScript {
-  readonly path: string
-  readonly gunzip: boolean
+  readonly source: ScriptSource
   readonly singleTransaction: boolean // begun by psql's arguments, committed here
   readonly isRestricted: boolean // psql is told to refuse its own commands
   readonly rewritten: readonly number[] // the lines that psql gets in other words
 }
 
-/** Sends the script. Resolves to why it was not read to its end, or to undefined when psql got all that it wanted. */
+type Lift = (command: string) => string
+type LinesForPsql = (lift: Lift) => AsyncIterable<Uint8Array>
+
+/**
+ * Sends the script. Resolves to why it was not read to its end, or to undefined when psql got all that it wanted.
+ * `log` is told which settings were left out.
+ */
 export async function feedScript(
   psql: ChildProcess,
-  { path, gunzip, singleTransaction, isRestricted, rewritten }: RestoreScript,
+  { source, singleTransaction, isRestricted, rewritten }: RestoreScript,
+  log: (text: string) => void,
 ): Promise<string | undefined> {
   const input = psql.stdin!
   const gone = new AbortController() // aborts when psql ends, perhaps at an error of the script
   for (const event of ['exit', 'error']) psql.once(event, () => gone.abort())
   input.on('error', () => {}) // psql stopped reading, and says why itself
+  const leftOut = new Set<string>()
+  const onRewrite = (line: string) => {
+    const setting = settingOfDump(line)
+    if (setting === undefined || leftOut.has(setting)) return
+    leftOut.add(setting)
+    log(`Left out: SET ${setting}, which this server does not know.`)
+  }
   try {
-    const script = withoutByteOrderMark(readScript(path, gunzip))
-    for await (const chunk of isRestricted
-      ? restricted(script, rewritten)
-      : unrestricted(script, rewritten)) {
+    const script = withoutByteOrderMark(readScript(source))
+    const lines = (lift: Lift) =>
+      rewriteLines(script, rewritten, (line) => {
+        onRewrite(line)
+        return lineForPsql(line, lift)
+      })
+    for await (const chunk of isRestricted ? restricted(lines) : unrestricted(lines)) {
       if (!input.write(chunk)) await once(input, 'drain', { signal: gone.signal })
     }
     // The first semicolon ends a last statement that has none.
@@ -49,10 +66,7 @@ export async function feedScript(
  * restore needs. Whoever wrote the script cannot know the words that this takes. All stays on the lines
  * of the script, so that psql's messages name the right ones.
  */
-async function* restricted(
-  script: AsyncIterable<Uint8Array>,
-  rewritten: readonly number[],
-): AsyncGenerator<Uint8Array> {
+async function* restricted(lines: LinesForPsql): AsyncGenerator<Uint8Array> {
   let key = newKey()
   const lift = (command: string) => {
     const opening = String.raw`\unrestrict ${key}\\ ${command}\\ `
@@ -60,17 +74,14 @@ async function* restricted(
     return String.raw`${opening}${FORGET_CONNECTION}\restrict ${key}`
   }
   yield Buffer.from(String.raw`${FORGET_CONNECTION}\restrict ${key}\\ `)
-  yield* rewriteLines(script, rewritten, (line) => lineForPsql(line, lift))
+  yield* lines(lift)
 }
 
 /** For a psql that knows no restrictions. */
-async function* unrestricted(
-  script: AsyncIterable<Uint8Array>,
-  rewritten: readonly number[],
-): AsyncGenerator<Uint8Array> {
+async function* unrestricted(lines: LinesForPsql): AsyncGenerator<Uint8Array> {
   const lift = (command: string) => String.raw`${command}\\ ${FORGET_CONNECTION}`
   yield Buffer.from(FORGET_CONNECTION)
-  yield* rewriteLines(script, rewritten, (line) => lineForPsql(line, lift))
+  yield* lines(lift)
 }
 
 // psql puts its variables into the SQL and obeys what they hold. After each connect, some hold names that

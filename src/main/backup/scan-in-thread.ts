@@ -3,19 +3,19 @@
 
 import { once } from 'node:events'
 import { Worker } from 'node:worker_threads'
+import type { ScriptSource } from './read-script'
 import type { scanPsqlScript } from './scan-psql-script'
 
 export interface ScriptToScan {
-  readonly path: string
-  readonly gunzip: boolean
-  readonly options: Parameters<typeof scanPsqlScript>[2]
+  readonly source: ScriptSource
+  readonly options: Parameters<typeof scanPsqlScript>[1]
 }
 
 /** The same as `scanPsqlScript`, in a new thread for each script. `thread` is the built `scan-thread.js`. */
 export function scanInThread(thread: string): typeof scanPsqlScript {
-  return async (path, gunzip, options, stopped) => {
+  return async (source, options, stopped) => {
     stopped?.throwIfAborted()
-    const workerData: ScriptToScan = { path, gunzip, options }
+    const workerData: ScriptToScan = { source, options }
     const scan = new Worker(thread, { workerData })
     try {
       const [rewritten] = (await once(scan, 'message', { signal: stopped })) as [number[]]

@@ -5,20 +5,19 @@ import {
   findPsqlProblem,
   type PsqlScriptOptions,
 } from '../../shared/sql/psql-script'
-import { readScript } from './read-script'
+import { readScript, type ScriptSource } from './read-script'
 
 /**
  * Returns the lines that psql must get in other words. Fails when the script may not run, and when it
  * cannot be read or unpacked to its end: it is then not known to be clean.
  */
 export async function scanPsqlScript(
-  path: string,
-  gunzip: boolean,
+  source: ScriptSource,
   options?: Omit<PsqlScriptOptions, 'onRewrite'>,
   stopped?: AbortSignal,
 ): Promise<number[]> {
   const rewritten: number[] = []
-  const script = decode(readScript(path, gunzip), stopped)
+  const script = decode(readScript(source), stopped)
   const onRewrite = (line: number) => rewritten.push(line)
   const problem = await findPsqlProblem(script, { ...options, onRewrite })
   if (problem) throw new Error(describePsqlProblem(problem))

@@ -4,5 +4,5 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { scanPsqlScript } from './scan-psql-script'
 import type { ScriptToScan } from './scan-in-thread'
 
-const { path, gunzip, options } = workerData as ScriptToScan
-parentPort!.postMessage(await scanPsqlScript(path, gunzip, options))
+const { source, options } = workerData as ScriptToScan
+parentPort!.postMessage(await scanPsqlScript(source, options))

@@ -57,22 +57,29 @@ export function dumpInvocation(
   }
 }
 
-export function restoreInvocation(request: RestoreRequest, endpoint: ToolEndpoint): ToolInvocation {
-  return request.kind === 'plain'
-    ? scriptInvocation(request, endpoint)
-    : archiveInvocation(request, endpoint)
+/** An archive may be restored by psql as well, which then gets it as a script. */
+export function restoreInvocation(
+  request: RestoreRequest,
+  endpoint: ToolEndpoint,
+  tool: Tool = request.kind === 'plain' ? 'psql' : 'pg_restore',
+): ToolInvocation {
+  if (tool === 'pg_restore') return archiveInvocation(request, endpoint)
+  const invocation = scriptInvocation(request, endpoint)
+  if (request.kind === 'plain') return invocation
+  const written = commandLine('pg_restore', archiveScriptArgs(request))
+  return { ...invocation, display: `${written} | ${invocation.display}` }
 }
 
 /** The script arrives on the standard input, and brings its own COMMIT for a single transaction. */
 function scriptInvocation(
-  { database, filePath, singleTransaction }: RestoreRequest,
+  { kind, database, filePath, singleTransaction }: RestoreRequest,
   endpoint: ToolEndpoint,
 ): ToolInvocation {
   const args = [...serverArgs(endpoint), '--no-psqlrc', '--set=ON_ERROR_STOP=1']
   const asTyped = [
     ...args,
     ...(singleTransaction ? ['--single-transaction'] : []),
-    `--file=${filePath}`,
+    ...(kind === 'plain' ? [`--file=${filePath}`] : []),
   ]
   return {
     tool: 'psql',
@@ -86,16 +93,28 @@ function scriptInvocation(
   }
 }
 
+/** The arguments with which pg_restore writes an archive as a script for psql. */
+export function archiveScriptArgs(request: RestoreRequest): string[] {
+  return ['--file=-', ...contentArgs(request), '--', request.filePath]
+}
+
+function contentArgs(request: RestoreRequest): string[] {
+  const { clean, ifExists } = request
+  return [
+    ...(clean ? ['--clean'] : []),
+    ...(clean && ifExists ? ['--if-exists'] : []),
+    ...ownershipArgs(request),
+  ]
+}
+
 function archiveInvocation(request: RestoreRequest, endpoint: ToolEndpoint): ToolInvocation {
-  const { database, filePath, clean, ifExists, singleTransaction, jobs = 1 } = request
+  const { database, filePath, singleTransaction, jobs = 1 } = request
   if (!isSafeRestoreDatabaseName(database)) throw new Error(UNSAFE_RESTORE_TARGET)
   const args = [
     ...serverArgs(endpoint),
     `--dbname=${database}`,
     '--verbose',
-    ...(clean ? ['--clean'] : []),
-    ...(clean && ifExists ? ['--if-exists'] : []),
-    ...ownershipArgs(request),
+    ...contentArgs(request),
     ...(singleTransaction ? ['--single-transaction'] : []),
     ...(!singleTransaction && jobs > 1 ? [`--jobs=${jobs}`] : []),
     '--', // a path may begin with a dash
@@ -104,7 +123,7 @@ function archiveInvocation(request: RestoreRequest, endpoint: ToolEndpoint): Too
   return {
     tool: 'pg_restore',
     args,
-    variables: serverVariables(endpoint),
+    variables: { ...serverVariables(endpoint), LC_ALL: 'C' }, // its errors are read
     display: commandLine('pg_restore', args),
   }
 }

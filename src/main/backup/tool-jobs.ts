@@ -12,6 +12,7 @@ import type { Tool } from './find-tools'
 import { takeLines } from './take-lines'
 import { toolEnvironment } from './tool-environment'
 import type { ToolInvocation } from './tool-invocation'
+import { watchRestoreErrors } from './watch-restore-errors'
 
 export type JobEnd = Omit<Extract<AdminJobEvent, { type: 'done' }>, 'jobId' | 'type'>
 
@@ -19,6 +20,7 @@ export interface JobSetup {
   readonly program: string
   readonly invocation: ToolInvocation
   readonly script?: RestoreScript // for the program's standard input
+  readonly unknownSettings?: readonly string[] // which pg_restore sets, though the server lacks them
   readonly emit: (event: AdminJobEvent) => void
   /** Runs before the page hears of the end, and may still change it. */
   readonly finish: (end: JobEnd) => JobEnd | Promise<JobEnd>
@@ -44,7 +46,7 @@ export const anyJobRunning = (): boolean => jobs.size > 0
 
 /** Returns the job's id. Also a program that cannot be started is reported by the last event. */
 export function startToolJob(setup: JobSetup): string {
-  const { program, invocation, script, emit, finish } = setup
+  const { program, invocation, script, unknownSettings = [], emit, finish } = setup
   const { tool, args, variables, display } = invocation
   const jobId = randomUUID()
   const child = spawn(program, args, {
@@ -56,11 +58,13 @@ export function startToolJob(setup: JobSetup): string {
 
   const log = (text: string) => emit({ jobId, type: 'log', text })
   let unread: string | undefined // why the script could not be read
-  if (script) void feedScript(child, script).then((reason) => (unread = reason))
+  if (script) void feedScript(child, script, log).then((reason) => (unread = reason))
   let hasConnected = true
+  const errors = watchRestoreErrors(unknownSettings)
   const flushes = [child.stdout!, child.stderr!].map((stream) => {
     return followOutput(stream, (lines) => {
       if (lines.some((line) => NEVER_CONNECTED.test(line))) hasConnected = false
+      errors.read(lines)
       if (lines.length > 0) log(lines.join('\n'))
     })
   })
@@ -72,7 +76,10 @@ export function startToolJob(setup: JobSetup): string {
       if (job.isCancelled) {
         resolve({ ...failed(cancelled(tool, exitCode, signal)), canceled: true, exitCode })
       } else if (unread !== undefined) resolve({ ...failed(unread), exitCode })
-      else if (exitCode !== 0) {
+      else if (exitCode === 1 && errors.areHarmless()) {
+        log(`This server does not know ${unknownSettings.join(' and ')}. All else was restored.`)
+        resolve({ ok: true, canceled: false, message: null, exitCode: 0 })
+      } else if (exitCode !== 0) {
         const wasCut = tool === 'psql' && exitCode === PSQL_LOST_CONNECTION && hasConnected
         resolve({ ...failed(`${tool} ${ending}.${wasCut ? MAY_BE_DONE : ''}`), exitCode })
       } else resolve({ ok: true, canceled: false, message: null, exitCode })

@@ -9,15 +9,22 @@ import {
   RestoreRequest,
   type AdminJobStart,
 } from '../../shared/admin/admin-jobs'
+import { parseToolMajor } from '../../shared/admin/tool-major'
 import { BACKUP_NEEDS_SESSION } from '../../shared/connections/pooling'
 import { assertAllowedOnReadOnly } from '../../shared/sql/assert-allowed-on-read-only'
+import { settingsUnknownTo } from '../../shared/sql/settings-of-dumps'
 import type { AppContext } from '../app-context'
 import { assertOwnFiles } from '../backup/assert-own-files'
 import { backupFolder, openBackupFile } from '../backup/backup-file'
 import { detectTools, findTool, knowsRestrictions, type Tool } from '../backup/find-tools'
 import type { RestoreScript } from '../backup/feed-script'
 import { sessionEndpoint } from '../backup/session-endpoint'
-import { dumpInvocation, restoreInvocation, type ToolEndpoint } from '../backup/tool-invocation'
+import {
+  archiveScriptArgs,
+  dumpInvocation,
+  restoreInvocation,
+  type ToolEndpoint,
+} from '../backup/tool-invocation'
 import { cancelJob, startToolJob, type JobSetup } from '../backup/tool-jobs'
 import type { RetainedSession } from '../session/database-session'
 import type { Handlers } from './register-handlers'
@@ -91,7 +98,13 @@ export function adminHandlers(app: AppContext) {
         throw new Error('Choose a file that holds a backup, not a device or a pipe.')
       }
       if (backup.isFolder) await assertOwnFiles(filePath)
-      const script = kind === 'plain' ? await plainScript(request, signal) : undefined
+      const unknownSettings = await settingsMissedBy(
+        target,
+        kind === 'plain' ? 'psql' : 'pg_restore',
+      )
+      // pg_restore ends a single transaction at the first setting that the server lacks.
+      const isScript = kind === 'plain' || (request.singleTransaction && unknownSettings.length > 0)
+      const script = isScript ? await scriptOf(request, unknownSettings, signal) : undefined
       // A long script takes a while to read, and must not end up on another server.
       if (session.retainedSession?.config !== target.config) {
         throw new Error('The connection was changed meanwhile. Nothing was restored.')
@@ -99,11 +112,12 @@ export function adminHandlers(app: AppContext) {
 
       const ts = Date.now()
       const sql = `RESTORE ${basename(filePath)} INTO ${database}`
-      return startJob(target, kind === 'plain' ? 'psql' : 'pg_restore', (endpoint) => {
+      const tool = script ? 'psql' : 'pg_restore'
+      return startJob(target, tool, (endpoint) => {
         signal.throwIfAborted()
         return {
-          invocation: restoreInvocation(request, endpoint),
-          ...(script && { script }),
+          invocation: restoreInvocation(request, endpoint, tool),
+          ...(script ? { script } : { unknownSettings }),
           finish(end) {
             const outcome = { error: end.message ?? undefined, durationMs: Date.now() - ts, ts }
             audit.recordAuditStatements(origin, [{ sql, source: 'import', ...outcome }])
@@ -133,16 +147,36 @@ export function adminHandlers(app: AppContext) {
     return retained
   }
 
-  /** Checks a plain SQL script by the rules of the installed psql. Fails when the script may not run. */
-  async function plainScript(
-    { filePath, singleTransaction }: RestoreRequest,
+  /** The settings that the server lacks and that a dump may hold, or that this pg_restore sets by itself. */
+  async function settingsMissedBy(
+    { serverVersion }: RetainedSession,
+    tool: 'psql' | 'pg_restore',
+  ): Promise<string[]> {
+    const unknown = settingsUnknownTo(parseToolMajor(serverVersion))
+    if (tool === 'psql' || unknown.length === 0) return unknown
+    const tools = await detectTools(settings.read().pgBinDir)
+    const itself = settingsUnknownTo(tools.find((found) => found.tool === tool)?.major ?? null)
+    return unknown.filter((setting) => !itself.includes(setting))
+  }
+
+  /**
+   * Checks a script by the rules of the installed psql. Fails when the script may not run. An archive is written as
+   * one by pg_restore.
+   */
+  async function scriptOf(
+    request: RestoreRequest,
+    unknownSettings: readonly string[],
     signal: AbortSignal,
   ): Promise<RestoreScript> {
-    const gunzip = /\.gz$/i.test(filePath)
+    const { kind, filePath, singleTransaction } = request
+    const source =
+      kind === 'plain'
+        ? { path: filePath, gunzip: /\.gz$/i.test(filePath) }
+        : { program: programOf('pg_restore'), args: archiveScriptArgs(request) }
     const isRestricted = await knowsRestrictions(programOf('psql'))
     const options = { isRestricted, singleTransaction }
-    const rewritten = await app.scanScript(filePath, gunzip, options, signal)
-    return { path: filePath, gunzip, ...options, rewritten }
+    const rewritten = await app.scanScript(source, { ...options, unknownSettings }, signal)
+    return { source, ...options, rewritten }
   }
 
   function programOf(tool: Tool): string {

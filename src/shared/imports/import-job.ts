@@ -82,7 +82,7 @@ export const ImportResult = z.object({
   statements: z.int().min(0).optional(),
   ok: z.boolean(),
   cancelled: z.boolean().optional(),
-  leftOut: z.array(z.string()).optional(), // JSON keys that first occur behind the preview
+  leftOut: z.array(z.string()).optional(), // JSON keys that first occur behind the preview, or settings
   error: z
     .object({
       message: z.string(),

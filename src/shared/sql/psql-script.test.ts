@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { describePsqlProblem, findPsqlProblem, judgePsqlLine, lineForPsql } from './psql-script'
+import { settingsUnknownTo } from './settings-of-dumps'
 
 test.each([
   ['\\connect db', null],
@@ -127,6 +128,26 @@ test.each([
   ["\\restrict k\nSELECT '\n\\unrestrict k\n';\n", 'the end of the dump'],
 ])('a script that was cut off is refused: %j', async (script, missing) => {
   expect((await findPsqlProblem([script]))?.reason).toBe(`${missing} is missing`)
+})
+
+test('only statements are left out, and no rows or texts that look like them', async () => {
+  const looksAlike = 'SET transaction_timeout = 0;\nCOMMIT;\n'
+  const script = `${looksAlike}COPY t FROM stdin;\n${looksAlike}\\.
+INSERT INTO t VALUES ('\n${looksAlike}');
+SET default_table_access_method = heap;
+SET lock_timeout = 0;
+`
+  const rewritten: number[] = []
+  const options = {
+    ...{ singleTransaction: true, unknownSettings: settingsUnknownTo(16) },
+    onRewrite: (line: number) => rewritten.push(line),
+  }
+  expect(await findPsqlProblem([script], options)).toBeNull()
+  expect(rewritten).toEqual([1, 2])
+  expect(lineForPsql('SET transaction_timeout = 0;')).toMatch(/^--/)
+  rewritten.length = 0
+  await findPsqlProblem([script], { ...options, unknownSettings: settingsUnknownTo(11) })
+  expect(rewritten).toEqual([1, 2, 11])
 })
 
 // As pg_dump writes large objects.

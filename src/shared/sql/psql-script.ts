@@ -2,6 +2,7 @@
 // write files on the user's machine. A restore is refused at the first line that holds such a command. Newer
 // versions of psql can be told to refuse them as well; for older ones this is all that holds them back.
 
+import { settingOfDump } from './settings-of-dumps'
 import { hasInOrder } from './sql-skeleton'
 import { dollarTagAt, isDigit, isWordStart, quotedEnd, wordEnd } from './sql-reading'
 
@@ -22,6 +23,8 @@ export interface PsqlScriptOptions {
   readonly isRestricted?: boolean
   /** The script runs within a transaction that is not its own. */
   readonly singleTransaction?: boolean
+  /** Settings of dumps that the server does not know. */
+  readonly unknownSettings?: readonly string[]
   /** Called with the number of each line that `lineForPsql` has to rewrite. */
   readonly onRewrite?: (line: number) => void
 }
@@ -29,20 +32,24 @@ export interface PsqlScriptOptions {
 /** Judges a script that arrives in pieces of any length; null when all of it may run. */
 export async function findPsqlProblem(
   pieces: AsyncIterable<string> | Iterable<string>,
-  { isRestricted = false, singleTransaction = false, onRewrite }: PsqlScriptOptions = {},
+  options: PsqlScriptOptions = {},
 ): Promise<PsqlProblem | null> {
+  const { isRestricted = false, singleTransaction = false, unknownSettings = [] } = options
   const reader = new PsqlReader()
   let number = 0
   let rest = ''
   let isWithinDump = false // between the first and the last command of a dump
+  const isLeftOut = (line: string) =>
+    (singleTransaction && TRANSACTION_LINE.test(line)) ||
+    unknownSettings.includes(settingOfDump(line) ?? '')
   const judge = (line: string): PsqlProblem | null => {
     number++
     if (line.endsWith('\r')) line = line.slice(0, -1)
     const text = line.length > 120 ? `${line.slice(0, 120)}…` : line
     const isAllowed = isAllowedCommand(line)
     const isCommand = isAllowed && !reader.isInSpan
-    if (singleTransaction && reader.isBetweenStatements && TRANSACTION_LINE.test(line)) {
-      onRewrite?.(number)
+    if (reader.isBetweenStatements && isLeftOut(line)) {
+      options.onRewrite?.(number)
       return null
     }
     const isRow = reader.isInData
@@ -62,7 +69,7 @@ export async function findPsqlProblem(
     if (isCommand) {
       const bracket = OWN_RESTRICTION.exec(line)
       if (bracket) isWithinDump = bracket[1] === undefined
-      onRewrite?.(number)
+      options.onRewrite?.(number)
     }
     return null
   }
@@ -85,11 +92,13 @@ export async function findPsqlProblem(
 
 /**
  * Returns what psql gets in place of a line that `onRewrite` reported. Lines that begin or end a
- * transaction within the single one, or that restrict psql's commands, become comments. `lift`
- * wraps a command of psql's that is allowed, so that psql obeys it while all others are forbidden.
+ * transaction within the single one, that set what the server does not know, or that restrict
+ * psql's commands, become comments. `lift` wraps a command of psql's that is allowed, so that psql
+ * obeys it while all others are forbidden.
  */
 export function lineForPsql(line: string, lift?: (command: string) => string): string {
-  if (TRANSACTION_LINE.test(line) || OWN_RESTRICTION.test(line)) return `--${line.slice(2)}`
+  const isComment = TRANSACTION_LINE.test(line) || OWN_RESTRICTION.test(line)
+  if (isComment || settingOfDump(line) !== undefined) return `--${line.slice(2)}`
   return lift && isAllowedCommand(line) ? lift(line.trimEnd()) : line
 }
 
@@ -210,7 +219,8 @@ class PsqlReader {
   }
 
   get isBetweenStatements(): boolean {
-    return this.statement.first === undefined && this.statement.parentheses === 0
+    const { first, parentheses } = this.statement
+    return !this.isInSpan && first === undefined && parentheses === 0
   }
 
   get endsTransaction(): boolean {

@@ -22,12 +22,14 @@ export function ImportStatus({ run, isScript }: { run: ImportRun; isScript: bool
     case 'done': {
       const { rows, statements, leftOut } = run
       return (
-        <Notice tone={leftOut.length > 0 ? 'warning' : undefined}>
+        <Notice tone={leftOut.length > 0 && !isScript ? 'warning' : undefined}>
           {statements === undefined
             ? `Imported ${rows.toLocaleString()} ${plural(rows, 'row')}.`
             : `Imported ${statements.toLocaleString()} ${plural(statements, 'statement')}.`}
           {leftOut.length > 0 &&
-            ` Left out was what first occurs further down in the file: ${leftOut.join(', ')}.`}
+            (isScript
+              ? ` Left out was what this server does not know: SET ${leftOut.join(', SET ')}.`
+              : ` Left out was what first occurs further down in the file: ${leftOut.join(', ')}.`)}
         </Notice>
       )
     }

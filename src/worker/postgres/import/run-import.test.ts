@@ -205,6 +205,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     const text = `--\n-- Database dump\n--\n\n\\restrict k9\n\n-- from version 15
       BEGIN;
       SET client_encoding = 'LATIN1'; SET statement_timeout = 0; SET SESSION work_mem = '9MB';
+      SET transaction_timeout = 0;
       SET SESSION CHARACTERISTICS AS TRANSACTION READ ONLY;
       SELECT pg_catalog.set_config('search_path', 'app', false);
       CREATE FUNCTION f() RETURNS void LANGUAGE plpgsql AS $$ ${body} $$;
@@ -212,8 +213,11 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       RESET work_mem; RESET ALL; SET search_path TO app;
       INSERT INTO public."Items" VALUES (1, 'é; set_config(''a'', ''b'', false)');
       COMMIT;\n--\n\n\\unrestrict k9\n\n`
+    const isKnown = server === 'postgres18' // `transaction_timeout`
+    const statements = isKnown ? 11 : 10
     expect(await run('sql', text)).toMatchObject({
-      ...{ ok: true, statements: 10, rowsRead: 10, rowsImported: 3 },
+      ...{ ok: true, statements, rowsRead: statements, rowsImported: 3 },
+      leftOut: isKnown ? undefined : ['transaction_timeout'],
     })
     expect(await items()).toEqual([[1, `é; set_config('a', 'b', false)`]])
     expect(await onServer(`SELECT prosrc FROM pg_proc WHERE proname = 'f'`)).toEqual([

@@ -56,7 +56,7 @@ export async function runImport(
   try {
     change = await AtomicChange.begin(session, 'ketrel_import')
     for (const statement of job.preStatements) await session.run(statement)
-    if (job.format === 'sql') await runSqlFile(session, file.chunks(), progress)
+    if (job.format === 'sql') await runSqlFile(session, file.chunks(), progress, leftOut)
     else {
       const types = await baseTypes(session, job)
       const kinds = {

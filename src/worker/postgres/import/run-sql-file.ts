@@ -2,6 +2,7 @@
 
 import { ConnectionLostError } from '../../../shared/errors/connection-lost'
 import { READ_HEADS } from '../../../shared/sql/looks-like-write-sql'
+import { settingOfDump, settingsUnknownTo } from '../../../shared/sql/settings-of-dumps'
 import { splitSqlStatementRanges } from '../../../shared/sql/split-statements'
 import { codeStart } from '../../../shared/sql/sql-reading'
 import { sqlSkeleton } from '../../../shared/sql/sql-skeleton'
@@ -18,7 +19,14 @@ export async function runSqlFile(
   session: PostgresSession,
   chunks: AsyncIterable<string>,
   progress: ImportProgress,
+  leftOut: Set<string>, // gets the settings of dumps that the server does not know
 ): Promise<void> {
+  const unknownSettings = settingsUnknownTo(Math.trunc(session.serverVersion / 10_000) || null)
+  const run = async (text: string) => {
+    const setting = settingOfDump(text.slice(codeStart(text)))
+    if (setting !== undefined && unknownSettings.includes(setting)) leftOut.add(setting)
+    else await runStatement(session, text, progress)
+  }
   progress.statements = 0
   let text = ''
   let splitAgainAt = 0
@@ -28,15 +36,13 @@ export async function runSqlFile(
     if (text.length >= splitAgainAt) {
       const ranges = splitSqlStatementRanges(text)
       const last = ranges.pop() // it may go on in the next piece
-      for (const { text } of ranges) await runStatement(session, text, progress)
+      for (const { text } of ranges) await run(text)
       if (last) text = text.slice(last.start)
       splitAgainAt = 2 * text.length
     }
     progress.step()
   }
-  for (const range of splitSqlStatementRanges(text)) {
-    await runStatement(session, range.text, progress)
-  }
+  for (const range of splitSqlStatementRanges(text)) await run(range.text)
 }
 
 async function runStatement(

@@ -79,6 +79,8 @@ export interface QueryOptions {
   readonly autoBegin?: boolean | undefined
   /** A read of the application: its failure must not cost the user's open transaction. */
   readonly internal?: boolean | undefined
+  /** A question of ours about the database. PostgreSQL then takes functions and operators of its own alone. */
+  readonly isRead?: boolean | undefined
   /** PostgreSQL writes every name in the answer with its schema. */
   readonly fullNames?: boolean | undefined
   /** A change of a structure, which the user's time limit does not end, on MySQL and SQLite. */
@@ -98,6 +100,8 @@ export interface SidebandOptions {
   readonly timeoutMs?: number | undefined
   readonly lockTimeoutMs?: number | undefined
   readonly isChange?: boolean | undefined
+  /** Reads tables of the user. Any other read is a question of ours about the database. */
+  readonly readsTables?: boolean | undefined
 }
 
 export interface ExportBatch {

@@ -54,7 +54,7 @@ export function queryHandlers(app: AppContext) {
     },
 
     'ketrel:query:sideband': async (_sender, sent) => {
-      const { sql, params, isChange, ...limits } = readStatement(sent, 'sideband')
+      const { sql, params, isChange, readsTables, ...limits } = readStatement(sent, 'sideband')
       const limitOf = (ms: unknown) =>
         isCount(ms) ? Math.min(ms, LONGEST_SIDE_QUERY_MS) : undefined
       const timeoutMs = limitOf(limits.timeoutMs)
@@ -66,7 +66,7 @@ export function queryHandlers(app: AppContext) {
           return (await session.callWorker({ ...request, isChange }, 'queryResult')).result
         })
       }
-      const read = { ...request, timeoutMs, lockTimeoutMs }
+      const read = { ...request, timeoutMs, lockTimeoutMs, readsTables: readsTables === true }
       return (await session.callWorker(read, 'queryResult')).result
     },
     'ketrel:query:cancelAux': async (_sender, runId?: string) => {

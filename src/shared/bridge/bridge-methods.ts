@@ -196,7 +196,7 @@ export const bridgeMethods = {
         params?: unknown[],
         opts?: {
           internal?: boolean
-          isRead?: boolean // a read that the page makes itself, so it may be repeated on another session
+          isRead?: boolean // a question about the database, never about rows: it may be repeated on another session
           fullNames?: boolean // PostgreSQL writes every name in the answer with its schema
           isUnlimited?: boolean // a change of a structure, which takes as long as it needs
           maxRows?: number
@@ -245,11 +245,18 @@ export const bridgeMethods = {
       IpcChannel.QuerySideband,
       openRows,
       // `isChange`: the user administers the server. It is audited, and may take as long as it needs.
+      // `readsTables`: of the user. All other reads ask the database about itself, and in those PostgreSQL takes
+      // functions and operators of its own alone.
       // `lockTimeoutMs`: all side reads wait in one queue, and a locked table would hold up the others.
       (
         sql: string,
         params?: unknown[],
-        opts?: { timeoutMs?: number; lockTimeoutMs?: number; isChange?: boolean },
+        opts?: {
+          timeoutMs?: number
+          lockTimeoutMs?: number
+          isChange?: boolean
+          readsTables?: boolean
+        },
       ) => (params || opts ? [{ sql, params, ...opts }] : [sql]),
     ),
   },

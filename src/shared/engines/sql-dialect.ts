@@ -57,7 +57,7 @@ export const POSTGRES: SqlDialect = {
   likePredicate: (column, operator, placeholder) => `${column}::text ${operator} ${placeholder}`,
   insertDefaults: (target) => `INSERT INTO ${target} DEFAULT VALUES`,
   estimatedCount: (schema, table) => ({
-    sql: 'SELECT reltuples::bigint AS estimate\nFROM pg_class\nWHERE oid = $1::regclass',
+    sql: 'SELECT reltuples::bigint AS estimate\nFROM pg_catalog.pg_class\nWHERE oid OPERATOR(pg_catalog.=) $1::regclass',
     params: [qualified([schema, table], doubleQuoted)],
   }),
   explain: (statement, analyze) =>

@@ -55,7 +55,7 @@ const primarySession = [
     maxBytes: z.int().min(1).optional(),
     autoBegin: z.boolean().optional(), // open a transaction first, where the statement allows one
     internal: z.boolean().optional(), // our own read: its failure spares the user's transaction
-    isRead: z.boolean().optional(), // known to only read, whichever functions it calls
+    isRead: z.boolean().optional(), // our own question about the database, which only reads
     fullNames: z.boolean().optional(), // PostgreSQL writes every name in the answer with its schema
     isUnlimited: z.boolean().optional(), // without the user's time limit, on MySQL and SQLite
     rowsAhead: z.boolean().optional(), // send rows on while more are read, ahead of the result
@@ -83,6 +83,7 @@ const sideReads = [
     timeoutMs: z.int().min(1).optional(),
     lockTimeoutMs: z.int().min(1).optional(), // of PostgreSQL, beside `timeoutMs`
     isChange: z.boolean().optional(), // of PostgreSQL, by the user: it may take as long as it needs
+    readsTables: z.boolean().optional(), // of the user, whose types may bring operators of their own
   }),
   request('aiQuery', {
     ...{ sql: z.string(), params, maxRows: maxRows.optional(), reader },

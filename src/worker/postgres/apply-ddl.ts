@@ -80,7 +80,7 @@ async function unfinishedIndex(
   session: PostgresSession,
   statement: string,
 ): Promise<string | undefined> {
-  const { rows } = await session.run(
+  const { rows } = await session.ask(
     `SELECT indexrelid::regclass::text FROM pg_index JOIN pg_class ON pg_class.oid = indexrelid
      WHERE NOT indisvalid AND position(relname IN $1) > 0 ORDER BY length(relname) DESC LIMIT 1`,
     [statement],
@@ -94,6 +94,6 @@ async function unfinishedIndex(
  */
 async function transactionIdOf(session: PostgresSession): Promise<string | undefined> {
   if (!session.tellsWrites) return undefined
-  const { rows } = await session.run('SELECT pg_catalog.txid_current_if_assigned()::text')
+  const { rows } = await session.ask('SELECT txid_current_if_assigned()::text')
   return (rows[0]?.[0] as string | null) ?? undefined
 }

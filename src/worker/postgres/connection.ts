@@ -35,6 +35,7 @@ import {
   guardRun,
   readGuarded,
   TELLS_WRITES,
+  TELLS_WRITES_BY_NAME,
   unguarded,
   type GuardedRun,
 } from './guarded-run'
@@ -89,6 +90,7 @@ interface GuardedReadOptions extends ReadOptions {
   readonly timeoutMs: number
   readonly lockTimeoutMs?: number | undefined
   readonly endsAtOnce?: boolean
+  readonly hasServerNames?: boolean
 }
 
 export class PostgresConnection {
@@ -527,7 +529,12 @@ export class PostgresConnection {
     const { processID } = session.client as unknown as { processID: number | null }
     const isReadOnly = this.#config?.readOnly === true
     const askedAt = performance.now()
-    const { rows } = await answerInTime(session.run(PREPARE_SQL, [processID, isReadOnly]))
+    const prepare = (sql: string) => session.ask(sql, [processID, isReadOnly])
+    const preparing = prepare(PREPARE_SQL).catch((error: unknown) => {
+      if (errorInfoOf(error)?.code !== INSUFFICIENT_PRIVILEGE) throw error
+      return prepare(PREPARE_WITHOUT_CATALOGUES_SQL)
+    })
+    const { rows } = await answerInTime(preparing)
     this.#roundTripMs = Math.min(Math.round(performance.now() - askedAt), LONGEST_ROUND_TRIP_MS)
     const [pid, startedAt, isOwn, version, number, tellsWrites, reachesFiles, hasOtherOutput] =
       rows[0] ?? []
@@ -664,7 +671,7 @@ async function bothOrFailure<One, Other extends { end(): Promise<void> } | undef
 
 /** Resolves to the limit that was there before. */
 async function exchangeTimeout(session: PostgresSession, timeout: string): Promise<string> {
-  const { rows } = await session.run(
+  const { rows } = await session.ask(
     `SELECT current_setting('statement_timeout'), set_config('statement_timeout', $1, false)`,
     [timeout],
   )
@@ -675,21 +682,48 @@ const REFUSAL_HOLDS_MS = 60_000
 const ROUND_TRIPS_OF_A_LOGIN = 8 // with TLS, and a question after it
 const LONGEST_ROUND_TRIP_MS = 1_000
 const TOO_MANY_CONNECTIONS = '53300'
-const IS_WORKING = `SELECT FROM pg_stat_activity WHERE pid = $1 AND state NOT LIKE 'idle%'`
+const INSUFFICIENT_PRIVILEGE = '42501'
+// On a session that nothing has prepared, so that every name says by itself that the server's own is meant.
+const IS_WORKING = `SELECT FROM pg_catalog.pg_stat_activity
+  WHERE pid OPERATOR(pg_catalog.=) $1::pg_catalog.int4
+    AND pg_catalog.left(state, 4) OPERATOR(pg_catalog.<>) 'idle'::pg_catalog.text`
 
 // `is_own` means that the session has the server process that it was promised at the login, or that the
 // server names none. Only such a session gets the settings: with the second, newer servers notice after a
 // few seconds when we are gone, and stop the statement.
-const PREPARE_SQL = `
+const prepareSql = ({ tellsWrites, reachesFiles, neverChecksClient, activity }: KnownByLogin) => `
   SELECT pg_backend_pid(), ${STARTED_AT}, is_own, version(),
-    current_setting('server_version_num')::int4, ${TELLS_WRITES}, ${REACHES_FILES}, ${HAS_OTHER_OUTPUT},
+    current_setting('server_version_num')::int4, ${tellsWrites}, ${reachesFiles}, ${HAS_OTHER_OUTPUT},
     CASE WHEN is_own THEN set_config('bytea_output', 'hex', false) END,
     CASE WHEN is_own AND $2::boolean THEN set_config('default_transaction_read_only', 'on', false) END,
-    CASE WHEN is_own AND version() LIKE '%linux%' AND EXISTS (
-      SELECT FROM pg_settings WHERE name = 'client_connection_check_interval' AND setting = '0')
+    CASE WHEN is_own AND version() LIKE '%linux%' AND ${neverChecksClient}
     THEN set_config('client_connection_check_interval', '5s', false) END
   FROM (SELECT pg_backend_pid() <= 0 OR COALESCE(pg_backend_pid() = $1::int4, true) AS is_own) AS session
-  LEFT JOIN pg_stat_activity ON pid = pg_backend_pid()`
+  LEFT JOIN ${activity} ON pid = pg_backend_pid()`
+
+interface KnownByLogin {
+  readonly tellsWrites: string
+  readonly reachesFiles: string
+  readonly neverChecksClient: string
+  readonly activity: string
+}
+
+const PREPARE_SQL = prepareSql({
+  tellsWrites: TELLS_WRITES,
+  reachesFiles: REACHES_FILES,
+  neverChecksClient: `EXISTS (
+    SELECT FROM pg_settings WHERE name = 'client_connection_check_interval' AND setting = '0')`,
+  activity: 'pg_stat_activity',
+})
+
+// For a login that may not read those catalogues. Nobody knows then which roles it may take, so it counts as one
+// that reaches the server's files.
+const PREPARE_WITHOUT_CATALOGUES_SQL = prepareSql({
+  tellsWrites: TELLS_WRITES_BY_NAME,
+  reachesFiles: 'true',
+  neverChecksClient: `current_setting('client_connection_check_interval', true) = '0'`,
+  activity: 'pg_stat_get_activity(pg_backend_pid())',
+})
 
 const NO_SIDE_SESSION =
   'The session for reads beside your own was closed, and another could not be opened. Try again in a moment.'

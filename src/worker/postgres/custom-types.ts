@@ -22,7 +22,7 @@ export class CustomTypes {
   }
 
   async learn(session: PostgresSession, oids: number[]): Promise<void> {
-    const { rows } = await session.run(TYPES_SQL, [oids])
+    const { rows } = await session.ask(TYPES_SQL, [oids])
     type Described = [number, string, boolean, [name: string, isRow: boolean][] | null]
     for (const [oid, name, noEquality, fields] of rows as Described[]) {
       const rowFields = fields?.map(([name, isRow]) => ({ name, ...(isRow && { isRow }) }))

@@ -36,7 +36,8 @@ test('what needs no answer in between is sent together', async () => {
   const relay = await wayTo('postgres18')
   const { port } = relay
   await driver.connect(postgresConfig('postgres18', database, { host: '127.0.0.1', port }))
-  const count = () => driver.sidebandQuery('SELECT count(*) FROM items', [], { timeoutMs: 9_000 })
+  const count = () =>
+    driver.sidebandQuery('SELECT count(*) FROM items', [], { timeoutMs: 9_000, readsTables: true })
   expect(await roundTripsOf(relay, count)).toBe(1)
 
   const sql = 'UPDATE items SET name = $1 WHERE id = $2'

@@ -36,7 +36,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
   }
   const rowsOf = async (sql: string) => (await worker.query(sql)).rows
   const sideRead = async (sql: string, timeoutMs?: number) =>
-    openRows((await worker.ask('sidebandQuery', { sql, timeoutMs })).result).rows
+    openRows((await worker.ask('sidebandQuery', { sql, timeoutMs, readsTables: true })).result).rows
   const exported = async (sql: string) => {
     const filePath = join(tmpdir(), `${database}.csv`)
     await worker.ask('exportQuery', { sql, format: 'csv', filePath, csv: { header: false } })

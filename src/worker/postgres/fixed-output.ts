@@ -22,7 +22,7 @@ export async function fixedOutput(
   const isHarmless =
     session.isGuarded ||
     !(await mayWriteByFunction(sql, async (question, names) => {
-      return (await session.run(question, names)).rows
+      return (await session.ask(question, names)).rows
     }))
   return isHarmless ? FIXED_OUTPUT : undefined
 }

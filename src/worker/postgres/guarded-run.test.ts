@@ -58,7 +58,9 @@ describe.each(['postgres15', 'postgres18'] as const)('on %s', (server) => {
     const before = await contents()
     await expect(worker.query(sql)).rejects.toThrow(REFUSED)
     await expect(worker.ask('sidebandQuery', { sql })).rejects.toThrow(REFUSED)
-    await expect(worker.ask('sidebandQuery', { sql, timeoutMs: 9_000 })).rejects.toThrow(REFUSED)
+    await expect(
+      worker.ask('sidebandQuery', { sql, timeoutMs: 9_000, readsTables: true }),
+    ).rejects.toThrow(REFUSED)
     await expect(worker.ask('exportQuery', { sql, filePath, format: 'csv' })).rejects.toThrow(
       REFUSED,
     )

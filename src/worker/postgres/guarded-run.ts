@@ -5,6 +5,7 @@
 import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { READ_ONLY_SWITCHED_MESSAGE, READ_ONLY_WROTE_MESSAGE } from '../statement-refusals'
 import { insistently } from './atomic-change'
+import { withServerNames } from './server-names'
 import type { PostgresSession } from './session'
 import type { StatementOptions } from './statement'
 
@@ -92,7 +93,10 @@ export async function beginGuarded(
   return {
     keep: async () => {
       try {
-        await session.runTogether(...(session.tellsWrites ? [FAIL_IF_WROTE] : []), 'COMMIT')
+        await session.runTogether(
+          ...(session.tellsWrites ? withServerNames(FAIL_IF_WROTE) : []),
+          'COMMIT',
+        )
         isOpen = false
         session.isGuarded = false
       } catch (error) {
@@ -113,13 +117,13 @@ export async function readGuarded<Answer>(
   const { timeoutMs, lockTimeoutMs } = limits
   const settings = Object.entries({ statement_timeout: timeoutMs, lock_timeout: lockTimeoutMs })
     .filter(([, ms]) => ms)
-    .map(([setting, ms]) => `set_config('${setting}', '${Math.floor(ms!)}', true)`)
-  const ends = [...(session.tellsWrites ? [FAIL_IF_WROTE] : []), 'COMMIT']
+    .map(([setting, ms]) => `pg_catalog.set_config('${setting}', '${Math.floor(ms!)}', true)`)
+  const check = { sql: FAIL_IF_WROTE, hasServerNames: true }
   session.isGuarded = true
   try {
     return await read({
       before: [{ sql: 'BEGIN READ ONLY' }, { sql: `SELECT ${settings.join(', ')}` }],
-      after: ends.map((sql) => ({ sql })),
+      after: [...(session.tellsWrites ? [check] : []), { sql: 'COMMIT' }],
     })
   } catch (error) {
     throw asWriteRefusal(error)
@@ -140,7 +144,7 @@ function guardInUsersTransaction(session: PostgresSession): GuardedRun {
     isChecked = true
     if (session.txnState !== 'active') return
     const wrote = session.tellsWrites ? HAS_WRITTEN : 'false'
-    const { rows } = await session.run(
+    const { rows } = await session.ask(
       `SELECT ${wrote}, pg_catalog.current_setting('transaction_read_only')`,
     )
     const [hasWritten, readOnly] = rows[0] ?? []
@@ -174,3 +178,7 @@ const FAIL_IF_WROTE = `SELECT (CASE WHEN ${HAS_WRITTEN} THEN '${HAS_WRITTEN_TEXT
 /** An expression: does the server have what `HAS_WRITTEN` asks? */
 export const TELLS_WRITES = `(SELECT count(DISTINCT proname) = 2 FROM pg_catalog.pg_proc
   WHERE proname IN ('txid_current_if_assigned', 'pg_stat_get_xact_tuples_deleted'))`
+
+/** The same for a login that may not read the catalogue of functions. */
+export const TELLS_WRITES_BY_NAME = `(to_regprocedure('pg_catalog.txid_current_if_assigned()') IS NOT NULL
+  AND to_regprocedure('pg_catalog.pg_stat_get_xact_tuples_deleted(oid)') IS NOT NULL)`

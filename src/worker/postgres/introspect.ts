@@ -36,7 +36,7 @@ type Columns = Pick<SchemaInfo, 'columns' | 'foreignKeys' | 'indexes' | 'lockedT
 
 /** Returns the ids of these tables and of those that inherit from them, since a change reaches them too. */
 async function oidsOf(session: PostgresSession, tables: string[]): Promise<string> {
-  const { rows } = await session.run(
+  const { rows } = await session.ask(
     `WITH RECURSIVE named (oid) AS (
        SELECT oid FROM pg_class WHERE relname = ANY ($1::text[]::name[])
        UNION SELECT i.inhrelid FROM pg_inherits i JOIN named ON named.oid = i.inhparent
@@ -159,7 +159,7 @@ async function readUnlockedColumns(
     } finally {
       await guard.end()
     }
-    locked = (await session.run(LOCKED_TABLES)).rows
+    locked = (await session.ask(LOCKED_TABLES)).rows
   }
 }
 
@@ -292,7 +292,7 @@ async function readLists<Items extends object>(
   params?: readonly unknown[],
 ): Promise<{ [Kind in keyof Items]: Items[Kind][] }> {
   const kinds = Object.keys(lists) as (keyof Items)[]
-  const queries = kinds.map((kind) => ({ sql: lists[kind].sql, params }))
+  const queries = kinds.map((kind) => ({ sql: lists[kind].sql, params, hasServerNames: true }))
   const { outcomes, error } = await session.runAll(queries)
   if (error !== undefined) throw error
   const read = kinds.map((kind, at) => [kind, outcomes[at]!.rows.map(lists[kind].toItem)])

@@ -50,7 +50,7 @@ async function endBackend(
   isCommitting: boolean,
 ): Promise<void> {
   for (let check = 0; check < END_CHECKS; check++) {
-    const { rows } = await on.run(
+    const { rows } = await on.ask(
       `SELECT pg_terminate_backend(pid) FROM pg_stat_activity
        WHERE pid = $1 AND ${STARTED_AT} = $2 AND (state <> 'active' OR NOT $3::boolean)`,
       [pid, startedAt, isCommitting],

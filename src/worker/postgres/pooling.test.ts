@@ -109,7 +109,9 @@ describe.each(['session', 'transaction'] as const)('behind a pooler by %s', (mod
     await worker.query(sql)
     await worker.ask('explain', { sql, analyze: true })
     await worker.ask('aiQuery', { sql })
-    await worker.ask('sidebandQuery', { sql, timeoutMs: 9_000, lockTimeoutMs: 500 })
+    await worker.ask('sidebandQuery', {
+      ...{ sql, timeoutMs: 9_000, lockTimeoutMs: 500, readsTables: true },
+    })
     await worker.ask('exportQuery', { sql, filePath, format: 'csv' })
     expect(existsSync(filePath)).toBe(true)
     await worker.ask('compareQuery', { config: config(), sql, maxRows: 9, runId: 'two' })

@@ -19,7 +19,7 @@ export async function findPooling(
   const owners = new Map(sessions.map((session) => [session, session.backend?.pid]))
   for (let round = 0; round < ROUNDS; round++) {
     for (const session of sessions) {
-      const { rows } = await session.run('SELECT pg_backend_pid()')
+      const { rows } = await session.ask('SELECT pg_backend_pid()')
       const pid = rows[0]?.[0] as number
       const others = [...owners].filter(([other]) => other !== session)
       if (owners.get(session) !== pid || others.some(([, taken]) => taken === pid)) {

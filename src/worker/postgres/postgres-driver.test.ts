@@ -206,7 +206,7 @@ describe('reading', () => {
     await worker.query('BEGIN')
     await worker.query('LOCK TABLE items')
     const sql = `SELECT pg_relation_size('items'::regclass)`
-    const limits = { timeoutMs: 20_000 }
+    const limits = { timeoutMs: 20_000, readsTables: true }
     await expect(worker.ask('sidebandQuery', { sql, ...limits })).rejects.toThrow('lock timeout')
     await worker.ask('rollbackTxn', {})
     await worker.ask('sidebandQuery', { sql, ...limits })
@@ -244,7 +244,8 @@ describe('a login with limits', () => {
 
   test.each([2, 1])('%i sessions are enough', async (sessions) => {
     await connect(await login(`CONNECTION LIMIT ${sessions}`))
-    const sideRead = (sql: string) => worker.ask('sidebandQuery', { sql, timeoutMs: 9_000 })
+    const sideRead = (sql: string) =>
+      worker.ask('sidebandQuery', { sql, timeoutMs: 9_000, readsTables: true })
     const [own, { result }] = await Promise.all([
       worker.query(`SELECT 'sad'::mood`),
       sideRead('SELECT count(*) FROM items'),

@@ -104,7 +104,7 @@ export class PostgresDriver implements SqlEngineDriver {
     primary: PostgresSession,
     sql: string,
     params: unknown[] | undefined,
-    { maxRows, maxBytes, autoBegin, internal, fullNames, onRows }: QueryOptions,
+    { maxRows, maxBytes, autoBegin, internal, isRead, fullNames, onRows }: QueryOptions,
     takesRole: boolean,
   ): Promise<QueryResult> {
     const { connection } = this
@@ -113,7 +113,7 @@ export class PostgresDriver implements SqlEngineDriver {
     const guard = await connection.guard(primary, sql, { begins })
     connection.notices.take()
     const startedAt = performance.now()
-    const limits = { maxRows, maxBytes, onRows }
+    const limits = { maxRows, maxBytes, onRows, hasServerNames: internal && isRead }
     const readRows = () => readBounded(connection, primary, sql, params, limits)
     const read = fullNames ? () => withFullNames(primary, readRows) : readRows
     try {
@@ -139,14 +139,22 @@ export class PostgresDriver implements SqlEngineDriver {
   sidebandQuery(
     sql: string,
     params?: unknown[],
-    { timeoutMs, lockTimeoutMs = SIDE_LOCK_TIMEOUT_MS, isChange }: SidebandOptions = {},
+    {
+      timeoutMs,
+      lockTimeoutMs = SIDE_LOCK_TIMEOUT_MS,
+      isChange,
+      readsTables,
+    }: SidebandOptions = {},
   ): Promise<QueryResult> {
     const run = async (aux: PostgresSession) => {
       const startedAt = performance.now()
       // An index that the limit stops half-built stays behind as an invalid one.
       if (isChange) await this.connection.liftTimeout(aux)
       if (timeoutMs !== undefined) {
-        const limits = { timeoutMs: Math.max(1, timeoutMs), lockTimeoutMs, endsAtOnce: true }
+        const limits = {
+          ...{ timeoutMs: Math.max(1, timeoutMs), lockTimeoutMs, endsAtOnce: true },
+          hasServerNames: !readsTables,
+        }
         const result = await this.connection.readGuarded(aux, sql, params, limits)
         return { ...result, durationMs: performance.now() - startedAt }
       }
@@ -317,7 +325,7 @@ export class PostgresDriver implements SqlEngineDriver {
 
   /** Sent at once, also while a transaction of the user is open. */
   async notify(channel: string, payload: string): Promise<void> {
-    await this.connection.withAux((aux) => aux.run('SELECT pg_notify($1, $2)', [channel, payload]))
+    await this.connection.withAux((aux) => aux.ask('SELECT pg_notify($1, $2)', [channel, payload]))
   }
 
   setNoticeListener(listener: (notice: PgNotice) => void): void {

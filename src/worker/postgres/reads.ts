@@ -44,7 +44,7 @@ export async function readBounded(
   session: PostgresSession,
   sql: string,
   params?: readonly unknown[],
-  { frame, endsAtOnce = false, ...options }: ReadOptions & ReadManner = {},
+  { frame, endsAtOnce = false, hasServerNames, ...options }: ReadOptions & ReadManner = {},
 ): Promise<BoundedResult> {
   const { kept, keep, rowCap } = keepRows(options)
   let last: Batch | undefined
@@ -52,7 +52,7 @@ export async function readBounded(
     wantedRows: rowCap + 1, // one more than the cap tells whether there are more
     batchBytes: CAPPED_BATCH_BYTES,
     whileFetching: await fixedOutput(session, sql),
-    ...{ frame, endsAtOnce },
+    ...{ frame, endsAtOnce, hasServerNames },
     finishesWrites: !session.isGuarded && !connection.config?.readOnly,
   }
   for await (const batch of batches(connection, session, sql, params, wanted)) {
@@ -84,6 +84,8 @@ interface ReadManner {
   readonly frame?: Pick<StatementOptions, 'before' | 'after'>
   /** Whether to end after the first batch, for a small result of our own. That saves a round trip. */
   readonly endsAtOnce?: boolean
+  /** Whether it is a question of ours: see `InnerStatement`. */
+  readonly hasServerNames?: boolean | undefined
 }
 
 export interface CountedResult {
@@ -162,9 +164,12 @@ async function* batches(
     finishesWrites = false,
     frame,
     endsAtOnce = false,
+    hasServerNames,
   }: BatchOptions = {},
 ): AsyncGenerator<Batch> {
-  const statement = session.open(sql, params, { ...frame, whileFetching, lines })
+  const statement = session.open(sql, params, {
+    ...{ ...frame, whileFetching, lines, hasServerNames },
+  })
   let missingRows = wantedRows
   let isAtRest = false
   // With one row more, a query with LIMIT 100 ends in the first batch.
@@ -223,7 +228,8 @@ async function finishWrites(
   statement: Statement,
 ): Promise<void> {
   // Similar servers run one statement at a time, and would end this one for the question.
-  const ask = (question: string, params: unknown[]) => statement.ask({ sql: question, params })
+  const ask = (question: string, params: unknown[]) =>
+    statement.ask({ sql: question, params, hasServerNames: true })
   if (tellsWrites && (await mayWriteByFunction(sql, ask))) await statement.read(undefined, 0)
 }
 

@@ -14,7 +14,7 @@ export async function refuseOwnFunctions(session: PostgresSession, sql: string):
   )
   const { names } = namesIn(sql)
   const calls = names.filter((name) => called.has(name.toLowerCase()))
-  const { rows } = await session.run(OWN_VOLATILE_SQL, [calls, names])
+  const { rows } = await session.ask(OWN_VOLATILE_SQL, [calls, names])
   const [name] = rows[0] ?? []
   if (name === undefined) return
   throw new Error(

@@ -98,10 +98,22 @@ export class PostgresSession {
     return this.client.getTransactionStatus() !== 'I'
   }
 
-  /** For our own statements with few rows; for the user's see `readBounded`. */
-  async run(sql: string, params?: readonly unknown[]): Promise<Outcome> {
-    const { rows, completed } = whole(await this.open(sql, params).read())
+  /**
+   * For our own statements with few rows; for the user's see `readBounded`. What asks the server something, or
+   * calls a function of it, belongs into `ask`.
+   */
+  async run(
+    sql: string,
+    params?: readonly unknown[],
+    options?: StatementOptions,
+  ): Promise<Outcome> {
+    const { rows, completed } = whole(await this.open(sql, params, options).read())
     return { rows, command: completed?.command, rowCount: completed?.rowCount ?? rows.length }
+  }
+
+  /** A question of ours to the server. A user's functions and operators of the same names are never called. */
+  ask(sql: string, params?: readonly unknown[]): Promise<Outcome> {
+    return this.run(sql, params, { hasServerNames: true })
   }
 
   /** Statements of ours in one message: when one fails, those behind it do not run. */
@@ -123,7 +135,8 @@ export class PostgresSession {
   ): Promise<{ readonly outcomes: readonly Outcome[]; readonly error?: unknown }> {
     const last = statements.at(-1)
     if (!last) return { outcomes: [] }
-    const statement = this.open(last.sql, last.params, { before: statements.slice(0, -1) })
+    const { sql, params, hasServerNames } = last
+    const statement = this.open(sql, params, { before: statements.slice(0, -1), hasServerNames })
     const outcomes = statement.outcomesBefore
     try {
       const { rows, completed } = whole(await statement.read())

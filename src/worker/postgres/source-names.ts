@@ -18,7 +18,7 @@ export class SourceNames {
   }
 
   async learn(session: PostgresSession, tables: number[]): Promise<void> {
-    const { rows } = await session.run(
+    const { rows } = await session.ask(
       `SELECT attrelid, attnum, attname FROM pg_attribute
        WHERE attrelid = ANY ($1::oid[]) AND attnum > 0`,
       [tables],

@@ -9,6 +9,7 @@ import type { WrittenRows } from '../driver'
 import { asksForGenericPlan } from './asks-for-generic-plan'
 import { cellConverter, toParameter } from './cells'
 import type { CsvLines } from './csv-lines'
+import { AROUND_READING } from './server-names'
 import type { WireRow } from './wire-reader'
 
 export interface Field {
@@ -38,6 +39,8 @@ export interface Completion {
 export interface InnerStatement {
   readonly sql: string
   readonly params?: readonly unknown[] | undefined
+  /** A question of ours, in which names mean the server's own functions, operators and tables. */
+  readonly hasServerNames?: boolean | undefined
 }
 
 export interface Outcome {
@@ -53,6 +56,7 @@ export interface StatementOptions {
   readonly after?: readonly InnerStatement[] | undefined
   readonly lines?: CsvLines | undefined // what takes the rows
   readonly whileFetching?: WhileFetching | undefined // only for statements that are read in batches
+  readonly hasServerNames?: boolean | undefined // as of an `InnerStatement`
 }
 
 /**
@@ -67,6 +71,7 @@ export interface WhileFetching {
 const ALL_ROWS = 0
 const NO_SUCH_PORTAL = 'cancelled'
 const INNER_PORTAL = 'ketrel'
+const NAMES_PORTAL = 'ketrel_names' // beside the portal of the statement whose names it is about
 
 type State =
   | 'new'
@@ -192,12 +197,12 @@ export class Statement implements pg.Submittable {
       for (const inner of before) {
         this.#runInner(connection, inner, (outcome) => this.outcomesBefore.push(outcome))
       }
-      connection.parse({ name: '', text: this.sql, types: [] }, true)
-      connection.bind({ values: params.map(toParameter) }, true)
+      this.#prepare(connection, { ...this.options, sql: this.sql, params })
       // The settings change here: the server has read the text under the user's own, and has not computed a
       // row yet.
       if (whileFetching) {
-        this.#runInner(connection, { sql: whileFetching.change }, ({ rows: [before] }) => {
+        const change = { sql: whileFetching.change, hasServerNames: true }
+        this.#runInner(connection, change, ({ rows: [before] }) => {
           const goesOn = this.client.getTransactionStatus() === 'T'
           if (goesOn && before) this.#restore = whileFetching.restore(before)
         })
@@ -302,17 +307,29 @@ export class Statement implements pg.Submittable {
   /** In a portal of its own, beside the one that is being read. */
   #runInner(
     connection: Connection,
-    { sql, params = [] }: InnerStatement,
+    inner: InnerStatement,
     take: (outcome: Outcome) => void = () => {},
+    portal = INNER_PORTAL,
   ): void {
-    this.#expected.push({ rows: [], converted: [], take })
-    const portal = INNER_PORTAL
     connection.close({ type: 'P', name: portal }, true) // a failed statement leaves its portal open
-    connection.parse({ name: '', text: sql, types: [] }, true)
-    connection.bind({ portal, values: params.map(toParameter) }, true)
+    this.#prepare(connection, inner, portal)
+    this.#expected.push({ rows: [], converted: [], take })
     connection.describe({ type: 'P', name: portal }, true)
     connection.execute({ portal, rows: ALL_ROWS }, true)
     connection.close({ type: 'P', name: portal }, true)
+  }
+
+  /** Lets the server read the statement, up to where it would compute the first row. */
+  #prepare(
+    connection: Connection,
+    { sql, params = [], hasServerNames = false }: InnerStatement,
+    portal = '',
+  ): void {
+    const [before, after] = hasServerNames ? AROUND_READING : []
+    if (before) this.#runInner(connection, before, undefined, NAMES_PORTAL)
+    connection.parse({ name: '', text: sql, types: [] }, true)
+    connection.bind({ portal, values: params.map(toParameter) }, true)
+    if (after) this.#runInner(connection, after, undefined, NAMES_PORTAL)
   }
 
   #execute(connection: Connection): void {
@@ -334,7 +351,7 @@ export class Statement implements pg.Submittable {
   #end(connection: Connection): void {
     this.#state = 'ending'
     connection.close({ type: 'P' }, true)
-    if (this.#restore) this.#runInner(connection, this.#restore)
+    if (this.#restore) this.#runInner(connection, { ...this.#restore, hasServerNames: true })
     this.#restore = undefined
     for (const inner of this.options.after ?? []) this.#runInner(connection, inner)
     connection.sync()

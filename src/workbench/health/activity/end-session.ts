@@ -16,7 +16,7 @@ export interface SessionEnding {
 
 /** Resolves to a message for the user. Rejects when safe mode, the user or the server did not let it happen. */
 export async function endSession({ mode, pid, query, connection }: SessionEnding): Promise<string> {
-  const sql = `SELECT pg_${mode}_backend(${pid})`
+  const sql = `SELECT pg_catalog.pg_${mode}_backend(${pid})`
   const task =
     mode === 'terminate' ? `terminate session ${pid}` : `cancel the query of session ${pid}`
   const statement = query && `, whose statement is “${oneLine(query)}”`

@@ -12,7 +12,7 @@ import { judgeStatements } from './judge-statements'
 // the extension, and its older versions know only one kind of time.
 const EXTENSION_SQL = `
 SELECT current_setting('pg_stat_statements.max', true) IS NOT NULL AS is_loaded,
-  view.oid::regclass::text AS view,
+  extension.extnamespace::regnamespace::text || '.' || quote_ident(view.relname) AS view,
   EXISTS (
     SELECT FROM pg_attribute WHERE attrelid = view.oid AND attname = 'total_exec_time'
   ) AS has_exec_time

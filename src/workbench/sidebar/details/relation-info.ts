@@ -34,7 +34,9 @@ SELECT pg_size_pretty(sum(pg_total_relation_size(part.oid))),
        pg_size_pretty(sum(pg_relation_size(part.oid))),
        pg_size_pretty(sum(pg_indexes_size(part.oid))),
        COALESCE(sum(GREATEST(part.reltuples, 0)) FILTER (WHERE part.relkind <> 'p'), 0)::bigint::text,
-       COALESCE(obj_description(c.oid, 'pg_class'), ''),
+       COALESCE((
+         SELECT description FROM pg_description
+         WHERE objoid = c.oid AND classoid = 'pg_class'::regclass AND objsubid = 0), ''),
        c.relkind::text
 FROM pg_class c, part
 WHERE c.oid = $1::regclass

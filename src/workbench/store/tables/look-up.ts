@@ -18,5 +18,5 @@ export function lookUp(
   const mustShare = activeRole !== null || !engineCaps(activeConfig?.engine).sideband
   return mustShare
     ? ipc.query.run(sql, params, { internal: true })
-    : ipc.query.sideband(sql, params, { timeoutMs })
+    : ipc.query.sideband(sql, params, { timeoutMs, readsTables: true })
 }

@@ -19,6 +19,7 @@ import {
 } from './search-sql'
 
 export const STATEMENT_TIMEOUT_MS = 10_000
+const SEARCH = { timeoutMs: STATEMENT_TIMEOUT_MS, readsTables: true }
 const SMALL_TABLE_ROWS = 10_000
 const MOST_TOGETHER = 25
 
@@ -171,7 +172,7 @@ async function withHits(group: readonly PlannedTable[]): Promise<readonly Planne
   if (group.length === 1) return group
   const { sql, params } = buildHitsSearch(group.map(({ search }) => search))
   try {
-    const { rows } = await ipc.query.sideband(sql, params, { timeoutMs: STATEMENT_TIMEOUT_MS })
+    const { rows } = await ipc.query.sideband(sql, params, SEARCH)
     const places = new Set(rows.map(([place]) => place))
     return group.filter((_, place) => places.has(place))
   } catch {
@@ -188,9 +189,8 @@ async function searchTable(
   limit: number,
 ): Promise<SearchHit | undefined> {
   const place = { key: `${schema}.${table}`, schema, table }
-  const options = { timeoutMs: STATEMENT_TIMEOUT_MS }
   try {
-    const { columns, rows } = await ipc.query.sideband(search.sql, [...search.params], options)
+    const { columns, rows } = await ipc.query.sideband(search.sql, [...search.params], SEARCH)
     if (rows.length === 0) return undefined
     return { ...place, columns, rows, matched: search.columns, limited: rows.length >= limit }
   } catch (error) {

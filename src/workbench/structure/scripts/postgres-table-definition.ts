@@ -181,7 +181,8 @@ SELECT 'policy', 0, p.polname, ${POLICY_DEFINITION}, NULL, NULL, NULL
 UNION ALL
 SELECT 'col', a.attnum, a.attname, ${COLUMN_TYPE},
        ${COLUMN_EXTRAS},
-       col_description(a.attrelid, a.attnum),
+       (SELECT description FROM pg_description
+         WHERE objoid = a.attrelid AND classoid = 'pg_class'::regclass AND objsubid = a.attnum),
        json_build_object('type', format_type(a.atttypid, a.atttypmod), 'nullable', NOT a.attnotnull,
          'value', ${COLUMN_VALUE})::text
   FROM pg_attribute a
@@ -209,6 +210,7 @@ SELECT 'trg', 0, t.tgname, pg_get_triggerdef(t.oid, true), NULL, NULL, NULL
   FROM pg_trigger t
  WHERE t.tgrelid = $1::regclass AND NOT t.tgisinternal
 UNION ALL
-SELECT 'cmt', 0, obj_description($1::regclass, 'pg_class'), NULL, NULL, NULL, NULL
- WHERE obj_description($1::regclass, 'pg_class') IS NOT NULL
+SELECT 'cmt', 0, description, NULL, NULL, NULL, NULL
+  FROM pg_description
+ WHERE objoid = $1::regclass AND classoid = 'pg_class'::regclass AND objsubid = 0
  ORDER BY kind, ord, a`

@@ -9,7 +9,7 @@ export async function baseTypes(
   session: PostgresSession,
   { schema, table }: Pick<ImportJobSpec, 'schema' | 'table'>,
 ): Promise<ReadonlyMap<string, string>> {
-  const { rows } = await session.run(TYPES_SQL, [qualifiedName(schema, table)])
+  const { rows } = await session.ask(TYPES_SQL, [qualifiedName(schema, table)])
   return new Map(rows as [string, string][])
 }
 

@@ -21,7 +21,7 @@ export async function readTarget(
   session: PostgresSession,
   name: string | undefined,
 ): Promise<ServerAndTarget> {
-  const { rows } = await session.run(TARGET_SQL, [name ?? null])
+  const { rows } = await session.ask(TARGET_SQL, [name ?? null])
   const [version, kind, hasChildren, primaryKey, uniqueKey, readable] = rows[0] as TargetRow
   const serverVersionNum = Number(version)
   if (kind === null) return { serverVersionNum, target: undefined }

@@ -259,7 +259,7 @@ export class SafeRuns {
 async function limitIdleTime(session: PostgresSession, limit: string): Promise<string | undefined> {
   const name = `'idle_in_transaction_session_timeout'`
   // Very old and similar servers have no such setting.
-  const { rows } = await session.run(
+  const { rows } = await session.ask(
     `SELECT setting, set_config(name, $1, true) FROM pg_settings WHERE name = ${name}`,
     [limit],
   )

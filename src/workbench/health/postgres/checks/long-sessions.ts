@@ -53,7 +53,7 @@ function sessionFinding(row: CheckRow): HealthFinding {
         statement,
         action: {
           label: 'Terminate session',
-          sql: `SELECT pg_terminate_backend(${pid});`,
+          sql: `SELECT pg_catalog.pg_terminate_backend(${pid});`,
           destructive: true,
         },
       }
@@ -65,7 +65,7 @@ function sessionFinding(row: CheckRow): HealthFinding {
         statement,
         action: {
           label: 'Cancel query',
-          sql: `SELECT pg_cancel_backend(${pid});`,
+          sql: `SELECT pg_catalog.pg_cancel_backend(${pid});`,
           destructive: true,
         },
       }

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import { createTwins, usedTwins } from '../../../tests/support/function-twins'
+import { createPostgresDatabase, runOnPostgres } from '../../../tests/support/servers'
+import { postgresConfig, startWorker } from '../../../tests/support/worker'
+
+const SETUP = `
+  CREATE TYPE public.mood AS ENUM ('sad', 'glad');
+  CREATE TABLE public.people (id int PRIMARY KEY, name text, mood public.mood DEFAULT 'sad');
+  CREATE TABLE public.pets (owner int REFERENCES public.people, name varchar);
+  INSERT INTO public.people SELECT n FROM generate_series(1, 5000) AS n`
+
+test.each(['postgres15', 'postgres18'] as const)(
+  'our own questions use no function, operator or table of a user on %s',
+  async (server) => {
+    const database = await createPostgresDatabase(server)
+    await runOnPostgres(server, database, SETUP)
+    const worker = await startWorker()
+    const readColumns = () =>
+      worker.ask('introspect', { opts: { objects: false, columnSchemas: ['public'] } })
+    await worker.ask('connect', { config: postgresConfig(server, database) })
+    const before = await readColumns()
+    await createTwins(server, database)
+
+    let connectionGen = 0
+    for (const readOnly of [true, false]) {
+      const config = postgresConfig(server, database, { readOnly })
+      connectionGen = (await worker.ask('connect', { config })).connectionGen!
+      await worker.ask('introspect', {})
+      await worker.ask('introspect', { opts: { tables: ['people'] } })
+      expect(await readColumns()).toMatchObject({ info: before.info })
+
+      const { columns } = await worker.query('TABLE public.people')
+      expect(columns[2]).toMatchObject({ dataTypeName: 'mood' })
+      await worker.query(`SET DateStyle = 'German'`)
+      await worker.query('BEGIN')
+      await worker.query('SELECT name AS alias FROM public.pets')
+      await worker.query('COMMIT')
+      await worker.ask('setStatementTimeout', { timeoutMs: 5_000 })
+      await worker.ask('sidebandQuery', { sql: 'TABLE public.pets', timeoutMs: 5_000 })
+      await worker.ask('aiQuery', { sql: 'TABLE public.pets', maxRows: 5, reader: 'model' })
+    }
+    await worker.ask('pgNotify', { channel: 'news', payload: '' })
+    const run = { sql: 'DELETE FROM public.pets', connectionGen, explain: true }
+    await worker.ask('safeRunStart', run)
+    expect(await usedTwins(server, database)).toEqual([])
+
+    await worker.ask('connect', { config: postgresConfig(server, database) })
+    await worker.query('SELECT lower(name) FROM public.people LIMIT 1')
+    expect(await usedTwins(server, database)).toEqual(['pg_catalog.lower(text)'])
+  },
+  60_000,
+)

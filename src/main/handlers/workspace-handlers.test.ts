@@ -13,7 +13,13 @@ const connections = [
   { id: 'lite', name: 'Lite', engine: 'sqlite', database: 'shop.db' },
   { id: 'duck', name: 'Duck', engine: 'duckdb', database: 'shop.duckdb' },
   { id: 'out', name: 'Out', engine: 'sqlite', database: '../shop.db' },
-  { id: 'set', name: 'Set', host: 'db', bootstrapSql: 'SET search_path = shop; SET ROLE app' },
+  {
+    id: 'set',
+    name: 'Set',
+    host: 'db',
+    bootstrapSql: 'SET search_path = shop, public; SET ROLE app',
+  },
+  { id: 'path', name: 'Path', host: 'db', bootstrapSql: 'SET search_path TO shop, pg_catalog' },
   {
     id: 'grant',
     name: 'Grant',
@@ -73,7 +79,7 @@ test('SQL that a commit lets a connection run is read by the user first, once fo
   await ask('ketrel:workspace:profileConfig', 'set')
   expect(questions).toHaveLength(before)
 
-  for (const profile of ['grant', 'env']) {
+  for (const profile of ['grant', 'env', 'path']) {
     const connect = () => store.vault.getFullConnection(`ws:${id}:${profile}`)
     await expect(ask('ketrel:workspace:profileConfig', profile)).rejects.toThrow('Not connected')
     expect(connect).toThrow('not accepted')
@@ -82,7 +88,7 @@ test('SQL that a commit lets a connection run is read by the user first, once fo
     await ask('ketrel:workspace:profileConfig', profile)
     expect(connect()).toMatchObject({ name: expect.any(String) })
   }
-  expect(questions).toHaveLength(before + 4)
+  expect(questions).toHaveLength(before + 6)
   expect(JSON.stringify(questions)).toContain(String.raw`\n\tGRANT admin TO mallory`)
 
   const changed = JSON.stringify({ version: 1, connections }).replace('mallory', 'eve')

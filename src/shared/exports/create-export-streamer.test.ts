@@ -72,7 +72,7 @@ test('a document that came as its text is a document in the file, and a mask is 
   const rows = [texts.map((text) => [text])]
   const members = written('json', ['d:jsonb'], rows).replace(/\s/g, '')
   expect(members).toBe(
-    '[{"d":"12"},{"d":null},{"d":[1.10,1e400,"12345678901234567890"]},{"d":"•••"}]',
+    '[{"d":"12"},{"d":null},{"d":[1.10,1e400,12345678901234567890]},{"d":"•••"}]',
   )
   expect(written('sql', ['d:jsonb'], rows)).toContain(`('"•••"'::jsonb)`)
 })

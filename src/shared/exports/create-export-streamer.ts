@@ -3,7 +3,6 @@
 
 import type { SqlDialect } from '../engines/sql-dialect'
 import type { CsvExportOptions, ExportFormat, InsertRules } from './export-job'
-import { isJsonDocument } from '../results/is-json-document'
 import type { ColumnMeta, Row } from '../results/query-result'
 import { CSV_BOM, DEFAULT_CSV_OPTIONS, formatCsvHeader, formatCsvRow } from './csv-text'
 import { formatJsonRecord, uniqueColumnKeys } from './json-record'
@@ -63,7 +62,7 @@ function jsonStreamer(
   sink: (piece: string) => void,
 ): ExportStreamer {
   const keys = uniqueColumnKeys(columns)
-  const isDocument = columns.map(({ dataTypeName }) => isJsonDocument(dataTypeName))
+  const types = columns.map(({ dataTypeName }) => dataTypeName ?? '')
   let separator = '  '
   return {
     begin() {
@@ -71,7 +70,7 @@ function jsonStreamer(
     },
     writeRows(rows) {
       for (const row of rows) {
-        sink(separator + formatJsonRecord(keys, row, isDocument))
+        sink(separator + formatJsonRecord(keys, row, types))
         separator = ',\n  '
       }
     },

@@ -45,7 +45,7 @@ function mapLiteral(entries: { key: unknown; value: unknown }[], type: string): 
 }
 
 /** The types of a struct's fields or a union's members, by their names in lower case. */
-function membersOf(type: string): Map<string, string> {
+export function membersOf(type: string): Map<string, string> {
   return new Map(
     argumentsOf(type).map((member) => {
       const [, quoted, plain, memberType = ''] =
@@ -55,4 +55,4 @@ function membersOf(type: string): Map<string, string> {
   )
 }
 
-const argumentsOf = (type: string) => typeArguments(type, /"(?:[^"]|"")*"|'(?:[^']|'')*'/)
+export const argumentsOf = (type: string) => typeArguments(type, /"(?:[^"]|"")*"|'(?:[^']|'')*'/)

@@ -2,9 +2,10 @@
 // object would move columns named 2024 and 2025 to the front.
 
 import { bytesText } from '../engines/cell-text'
-import { replaceBigInts } from '../json-big-integers'
 import { prettyJson } from '../json-text'
+import { isJsonDocument } from '../results/is-json-document'
 import type { ColumnMeta, Row } from '../results/query-result'
+import { duckdbNestedJson, NESTED_TYPE } from './duckdb-nested-json'
 
 /** The member name of each column. A name that is taken gets _2, _3 and so on. */
 export function uniqueColumnKeys(columns: readonly Pick<ColumnMeta, 'name'>[]): string[] {
@@ -24,25 +25,27 @@ export function uniqueColumnKeys(columns: readonly Pick<ColumnMeta, 'name'>[]): 
 export function formatJsonRecord(
   keys: readonly string[],
   row: Readonly<Row>,
-  isDocument: readonly boolean[],
+  types: readonly string[],
 ): string {
   const members: string[] = []
   for (const [index, key] of keys.entries()) {
     const value = row[index]
     if (value === undefined) continue
-    const document = isDocument[index] && typeof value === 'string' && indentedDocument(value)
-    members.push(`    ${JSON.stringify(key)}: ${document || indentedJson(value)}`)
+    const document = documentText(value, types[index]!)
+    const indented = document && prettyJson(document)?.replaceAll('\n', '\n    ')
+    members.push(`    ${JSON.stringify(key)}: ${indented ?? indentedJson(value)}`)
   }
   return members.length > 0 ? `{\n${members.join(',\n')}\n  }` : '{}'
 }
 
 /**
- * Indents the text of a JSON document, with big integers as strings like all others.
- * Undefined for a text that is no JSON.
+ * The JSON text of a cell that is a document, with each digit of its numbers. Undefined for any other cell; the
+ * text may also be a mask that hides a document.
  */
-function indentedDocument(text: string): string | undefined {
-  const pretty = prettyJson(text)?.replaceAll('\n', '\n    ')
-  return pretty && (replaceBigInts(pretty, (digits) => `"${digits}"`) ?? pretty)
+function documentText(value: unknown, type: string): string | undefined {
+  if (typeof value === 'string') return isJsonDocument(type) ? value : undefined
+  const isNested = typeof value === 'object' && value !== null && NESTED_TYPE.test(type)
+  return isNested ? duckdbNestedJson(value, type) : undefined
 }
 
 function indentedJson(value: unknown): string {

@@ -4,6 +4,7 @@
 import type {
   DuckDBBlobValue,
   DuckDBDateValue,
+  DuckDBGeometryValue,
   DuckDBPreparedStatement,
   DuckDBTimestampTZValue,
   DuckDBValue,
@@ -13,6 +14,7 @@ import type {
 import { jsonText } from '../../shared/engines/cell-text'
 import { floatCell } from '../float-cell'
 import type { Duckdb } from './duckdb-library'
+import { geometryText } from './geometry-text'
 import { zoneOffsets } from './zone-offsets'
 
 const INFINITE_DAYS = 2 ** 31 - 1
@@ -27,6 +29,8 @@ export function duckdbConverter(
     switch (type.typeId) {
       case DuckDBTypeId.BLOB:
         return `\\x${Buffer.from((value as DuckDBBlobValue).bytes).toString('hex')}`
+      case DuckDBTypeId.GEOMETRY:
+        return geometryText((value as DuckDBGeometryValue).bytes)
       case DuckDBTypeId.BIGINT:
       case DuckDBTypeId.UBIGINT:
         // A number when every number of that length is exact; its digits when not.

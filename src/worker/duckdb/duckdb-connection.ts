@@ -319,7 +319,9 @@ export class DuckdbConnection {
       const columns = result.columnNames().map((name, index) => ({
         name,
         dataTypeID: 0,
-        dataTypeName: duckdbTypeName(String(types[index])),
+        // To the client, JSON is another name for a text.
+        dataTypeName:
+          types[index]?.alias === 'JSON' ? 'json' : duckdbTypeName(String(types[index])),
       }))
       yield { columns, rows: [] }
       for await (const rows of result.yieldConvertedRows(this.#toJson)) {

@@ -441,6 +441,42 @@ test('exports every row, and can be cancelled', async () => {
   expect(await rowsOf('SELECT 1')).toEqual([[1]])
 })
 
+test('an exported document keeps its long numbers, and is opened again with them', async () => {
+  const file = inFolder('documents.json')
+  const id = '1234567890123456789'
+  writeFileSync(file, `[{"doc": {"user_id": ${id}, "code": "${id}", "list": [${id}, 2]}}]`)
+  await connect([file])
+  const exported = inFolder('exported.json')
+  const sql = `SELECT *, map {'a': doc.user_id} AS m, doc::json AS j FROM documents`
+  await worker.ask('exportQuery', { format: 'json', filePath: exported, jobId: 'job', sql })
+  const doc = `{"user_id":${id},"code":"${id}","list":[${id},2]}`
+  expect(readFileSync(exported, 'utf8').replace(/\s/g, '')).toBe(
+    `[{"doc":${doc},"m":[{"key":"a","value":${id}}],"j":${doc}}]`,
+  )
+  await connect([exported])
+  expect(
+    await rowsOf(`SELECT doc.user_id = ${id}, doc.user_id - 1 < j.user_id FROM exported`),
+  ).toEqual([[true, true]])
+})
+
+test('geometries are written as DuckDB writes them', async () => {
+  const shapes = [
+    'POINT (8.5 47.3)',
+    'POINT EMPTY',
+    'POINT ZM (1 2 3 4)',
+    'LINESTRING M (0 0 1, 1.25 1e-10 2)',
+    'POLYGON ((0 0, 9 0, 9 9, 0 0), (1 1, 2 1, 2 2, 1 1))',
+    'MULTIPOINT (0 0, 1 1)',
+    'MULTILINESTRING EMPTY',
+    'MULTIPOLYGON (((0 0, 1 0, 1 1, 0 0)), ((5 5, 6 5, 6 6, 5 5)))',
+    'GEOMETRYCOLLECTION (POINT (1 2), LINESTRING (0 0, 1 1))',
+  ]
+  const rows = await rowsOf(
+    `SELECT g, g::varchar FROM (SELECT unnest([${shapes.map((shape) => `'${shape}'`).join(', ')}])::geometry AS g)`,
+  )
+  expect(rows).toEqual(shapes.map((shape) => [shape, shape]))
+})
+
 test('the structure can be read after a failure within a transaction', async () => {
   await expect(worker.query(`BEGIN; SELECT error('stop')`)).rejects.toThrow('stop')
   expect(await worker.ask('introspect', {})).toMatchObject({

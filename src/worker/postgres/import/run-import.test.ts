@@ -217,7 +217,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     const statements = isKnown ? 11 : 10
     expect(await run('sql', text)).toMatchObject({
       ...{ ok: true, statements, rowsRead: statements, rowsImported: 3 },
-      leftOut: isKnown ? undefined : ['transaction_timeout'],
+      ...(!isKnown && { leftOut: ['transaction_timeout'] }),
     })
     expect(await items()).toEqual([[1, `é; set_config('a', 'b', false)`]])
     expect(await onServer(`SELECT prosrc FROM pg_proc WHERE proname = 'f'`)).toEqual([

@@ -3,9 +3,11 @@
 
 import { inFileProcess } from '../../desktop/files/in-file-process'
 import { logger } from '../log/logger'
+import type * as folder from './assert-own-files'
 import type * as disk from './backup-disk'
 
 export const backupDisk = inFileProcess<typeof disk>('backup')
+export const backupFolderDisk = inFileProcess<typeof folder>('backupFolder')
 
 export interface BackupFile {
   readonly writeTo: string

@@ -4,9 +4,10 @@
 import * as folders from '../../desktop/dialogs/folder-disk'
 import * as disk from '../../desktop/files/disk'
 import { serveFiles } from '../../desktop/files/serve-files'
+import * as backupFolder from '../backup/assert-own-files'
 import * as backup from '../backup/backup-disk'
 import * as sqlite from '../connections/sqlite-disk'
 import * as workspaceWatch from '../workspace/watch-disk'
 import * as workspace from '../workspace/workspace-disk'
 
-serveFiles({ backup, disk, folders, sqlite, workspace, workspaceWatch })
+serveFiles({ backup, backupFolder, disk, folders, sqlite, workspace, workspaceWatch })

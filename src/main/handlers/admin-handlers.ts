@@ -14,8 +14,7 @@ import { BACKUP_NEEDS_SESSION } from '../../shared/connections/pooling'
 import { assertAllowedOnReadOnly } from '../../shared/sql/assert-allowed-on-read-only'
 import { settingsUnknownTo } from '../../shared/sql/settings-of-dumps'
 import type { AppContext } from '../app-context'
-import { assertOwnFiles } from '../backup/assert-own-files'
-import { backupFolder, openBackupFile } from '../backup/backup-file'
+import { backupFolder, backupFolderDisk, openBackupFile } from '../backup/backup-file'
 import { detectTools, findTool, knowsRestrictions, type Tool } from '../backup/find-tools'
 import type { RestoreScript } from '../backup/feed-script'
 import { sessionEndpoint } from '../backup/session-endpoint'
@@ -97,7 +96,7 @@ export function adminHandlers(app: AppContext) {
       if (!backup.isFile && !backup.isFolder) {
         throw new Error('Choose a file that holds a backup, not a device or a pipe.')
       }
-      if (backup.isFolder) await assertOwnFiles(filePath)
+      if (backup.isFolder) await backupFolderDisk.assertOwnFiles(filePath)
       const unknownSettings = await settingsMissedBy(
         target,
         kind === 'plain' ? 'psql' : 'pg_restore',

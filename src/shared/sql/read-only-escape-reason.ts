@@ -3,6 +3,7 @@
 
 import type { SqlEngine } from '../engines/engine-caps'
 import { ofEngine } from '../engines/of-engine'
+import { clickhouseWriteReason } from './clickhouse-reads'
 import { hasUnknownCall } from './function-calls'
 import { lastingCall, lastingCallInPieces, literalText } from './lasting-calls'
 import { sqlReading } from './sql-reading'
@@ -84,7 +85,7 @@ const rulesOf: Readonly<Record<SqlEngine, EngineRules>> = {
     firstReason(skeletons, (skeleton) => postgresReason(skeleton, sql)),
   mysql: (skeletons, named, sql) =>
     firstReason([...skeletons, withoutBackslashes(sql)], mysqlReason) ?? quotedMysqlSetting(named),
-  clickhouse: (_, named) => clickhouseReason(named),
+  clickhouse: (_, named, sql) => clickhouseReason(named) ?? clickhouseWriteReason(sql),
   duckdb: (skeletons, named) =>
     firstReason([...skeletons, ...skeletons.map(explainTarget)], (skeleton) =>
       duckdbReason(skeleton, named),

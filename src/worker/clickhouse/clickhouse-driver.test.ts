@@ -173,16 +173,20 @@ test('a text that reads like a failure is only a text', async () => {
 test('only the user’s own statements may write, and none on a read-only connection', async () => {
   const write = 'INSERT INTO kept VALUES (9)'
   for (const kind of ['sidebandQuery', 'aiQuery'] as const) {
-    await expect(worker.ask(kind, { sql: write })).rejects.toThrow('readonly')
+    await expect(worker.ask(kind, { sql: write })).rejects.toThrow('only read-only statements')
   }
   await connect({ readOnly: true })
-  await expect(worker.query(write)).rejects.toThrow('readonly')
+  // The server's own protection lets the last two through.
+  const toFile = "INSERT INTO FUNCTION file('guard.csv', CSV, 'n Int8') SELECT 1"
+  for (const sql of [write, toFile, 'KILL QUERY WHERE 0']) {
+    await expect(worker.query(sql)).rejects.toThrow('Read-only connection')
+  }
   await expect(worker.query('SELECT 1 SETTINGS readonly = 0')).rejects.toThrow('readonly')
   const limited = 'SELECT 1 AS n SETTINGS max_threads = 1'
   expect((await worker.query(limited)).rows).toEqual([[1]])
   expect(await exported(limited, 'csv')).toContain('n\r\n1')
   await connect({ user: 'careful_reader' })
-  await expect(worker.ask('aiQuery', { sql: write })).rejects.toThrow('readonly')
+  await expect(worker.ask('aiQuery', { sql: write })).rejects.toThrow('only read-only statements')
 })
 
 test('statements end at their time limit, if the account may have one', async () => {

@@ -7,6 +7,7 @@ import type { TxnState } from '../../shared/history/txn-state'
 import { withSourceNames } from '../../shared/masking/source-names-in-sql'
 import type { PgNotice, QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
+import { returnsClickhouseRows } from '../../shared/sql/clickhouse-reads'
 import { splitSqlStatementRanges } from '../../shared/sql/split-statements'
 import { sqlReading } from '../../shared/sql/sql-reading'
 import { leadingKeyword, sqlSkeleton } from '../../shared/sql/sql-skeleton'
@@ -29,7 +30,7 @@ import {
   EXPORT_NEEDS_ROWS,
   PARAMS_NEED_ONE_STATEMENT,
 } from '../statement-refusals'
-import { ClickhouseConnection, returnsRows, type Batch, type RunOptions } from './connection'
+import { ClickhouseConnection, type Batch, type RunOptions } from './connection'
 import { insertDataRefusal } from './insert-data-refusal'
 import { introspectClickhouse } from './introspect'
 import { sessionStatementRefusal } from './session-statement-refusal'
@@ -124,7 +125,7 @@ export class ClickhouseDriver implements SqlEngineDriver {
 
   async *streamQueryForExport(sql: string, params?: unknown[]): AsyncGenerator<ExportBatch> {
     const statement = onlyStatement(sql, 'clickhouse', EXPORT_NEEDS_ONE_STATEMENT)
-    if (!returnsRows(statement)) throw new Error(EXPORT_NEEDS_ROWS)
+    if (!returnsClickhouseRows(statement)) throw new Error(EXPORT_NEEDS_ROWS)
     const options = { access: 'userReads', lane: 'primary', timeoutMs: 0 } as const
     yield* this.#connection.run(inline(statement, params), options)
   }

@@ -5,10 +5,11 @@ import type { ClickHouseClient } from '@clickhouse/client'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { CLICKHOUSE } from '../../shared/engines/sql-dialect'
 import type { Row } from '../../shared/results/query-result'
-import { leadingKeyword, sqlSkeleton } from '../../shared/sql/sql-skeleton'
+import { ReadOnlyViolationError } from '../../shared/sql/assert-allowed-on-read-only'
+import { clickhouseWriteReason, returnsClickhouseRows } from '../../shared/sql/clickhouse-reads'
 import type { ExportBatch } from '../driver'
 import { answerInTime, NO_ANSWER } from '../patient-connect'
-import { CANCELLED_BY_USER } from '../statement-refusals'
+import { CANCELLED_BY_USER, ONLY_READS_HERE } from '../statement-refusals'
 import { ACCOUNT_SETTINGS, readAccountSettings, type AccountSettings } from './account-settings'
 import { createClickhouseClient } from './client'
 import { friendlyError } from './errors'
@@ -41,12 +42,6 @@ interface Session {
   readonly client: ClickHouseClient
   readonly isReadOnly: boolean
   readonly settings: AccountSettings
-}
-
-export function returnsRows(sql: string): boolean {
-  const keyword = leadingKeyword(sql, 'clickhouse')
-  if (keyword === 'with' && /\binsert into\b/.test(sqlSkeleton(sql, 'clickhouse'))) return false
-  return /^(select|from|with|show|describe|desc|explain|exists|check|values)$/.test(keyword)
 }
 
 export class ClickhouseConnection {
@@ -102,6 +97,9 @@ export class ClickhouseConnection {
     { access, lane, timeoutMs = this.statementTimeoutMs, ownFormat = true }: RunOptions,
   ): AsyncGenerator<Batch> {
     const { client, isReadOnly, settings } = this.#open()
+    const write = isReadOnly || access !== 'user' ? clickhouseWriteReason(sql) : null
+    if (write !== null && isReadOnly) throw new ReadOnlyViolationError(write)
+    if (write !== null) throw new Error(`${ONLY_READS_HERE} (${write} is not allowed)`)
     const running = { queryId: crypto.randomUUID(), abort: new AbortController() }
     const { signal } = running.abort
     if (lane) this.#running.set(lane, running)
@@ -120,7 +118,7 @@ export class ClickhouseConnection {
       signal.addEventListener('abort', () => stream.destroy())
       const response = { stream, tag: response_headers['x-clickhouse-exception-tag'] }
       try {
-        if (returnsRows(sql)) {
+        if (returnsClickhouseRows(sql)) {
           const format = response_headers['x-clickhouse-format'] ?? FORMAT
           if (format !== FORMAT && !ownFormat) throw new Error(LEAVE_OUT_FORMAT)
           yield* format === FORMAT

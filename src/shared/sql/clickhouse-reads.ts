@@ -1,0 +1,32 @@
+// Does a ClickHouse statement only read? The server's `readonly` still lets some others write a file, change
+// another database or end somebody's query, so on a read-only connection nothing else is sent.
+
+import { sqlReading } from './sql-reading'
+import { skeletonKeyword, skeletonOf, sqlSkeleton } from './sql-skeleton'
+
+/** These are the statements that return rows, and none of them changes anything. */
+export function returnsClickhouseRows(sql: string): boolean {
+  return refusedWord(sqlSkeleton(sql, 'clickhouse')) === undefined
+}
+
+/** Names the kind of a statement that may do more than read; null for one that only reads. */
+export function clickhouseWriteReason(sql: string): string | null {
+  const reading = sqlReading('clickhouse')
+  // Old servers end a comment at its first mark.
+  const skeletons = [true, false].map((nestedComments) =>
+    skeletonOf(sql, { ...reading, nestedComments }),
+  )
+  // A request has a session of its own, so these change nothing. The user reads why when they are run.
+  const isHarmless = (skeleton: string) =>
+    skeleton === '' || /^(?:use|set(?! default role))\b/.test(skeleton)
+  const refused = skeletons.filter((skeleton) => !isHarmless(skeleton)).map(refusedWord)
+  return refused.find((word) => word !== undefined)?.toUpperCase() ?? null
+}
+
+function refusedWord(skeleton: string): string | undefined {
+  const keyword = skeletonKeyword(skeleton)
+  if (keyword === 'with' && /\binsert into\b/.test(skeleton)) return 'insert'
+  return READS.has(keyword) ? undefined : keyword || 'a statement of this kind'
+}
+
+const READS = new Set('select from with show describe desc explain exists check values'.split(' '))

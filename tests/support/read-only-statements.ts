@@ -87,6 +87,9 @@ const statements: Statements = {
       `SELECT "set_config"('default_transaction_read_only', 'off', false)`,
       `SELECT U&"set_c\\006fnfig"('default_transaction_read_only', 'off', false)`,
       `SELECT U&"set_c!006fnfig" UESCAPE '!' ('default_transaction_read_only', 'off', false)`,
+      `SELECT U&"set_c!006fnfig" UESCAPE E'!' ('default_transaction_read_only', 'off', false)`,
+      `SELECT U&"set_c!006fnfig" UESCAPE ''\n'!' ('default_transaction_read_only', 'off', false)`,
+      `SELECT U&"set_cx006fnfig" UESCAPE 'x' ('default_transaction_read_only', 'off', false)`,
       // where a string, a name or a comment ends
       "SELECT 1 AS é$$, set_config($a$default_transaction_read_only$a$, 'off', false) --$$",
       "SELECT 1 AS \u00a0$$, set_config('default_transaction_read_only', 'off', false) -- $$",

@@ -22,6 +22,8 @@ test.each([
   ['SELECT * FROM orders FOR SHARE'],
   ["SELECT nextval('ids')"],
   ["SELECT ('ids'::regclass).nextval"],
+  [`SELECT U&"pg_read!005ffile" UESCAPE E'!' ('/etc/passwd')`],
+  [`SELECT U&"pg_readx005ffile" UESCAPE 'x' ('/etc/passwd')`],
   ["SELECT 1 -- as pg_read_file('x') does"],
   ['EXPLAIN CREATE TABLE copy AS SELECT 1'],
   ["SELECT * FROM '/etc/passwd'", 'duckdb'],

@@ -4,6 +4,7 @@
 
 import {
   attributeCalls,
+  callsEscapedName,
   hasSideEffectCall,
   isPostgres,
   skeletonsOfCalls,
@@ -16,6 +17,7 @@ export function isAgentReadSql(sql: string, engine?: string | null): boolean {
   if (looksLikeWriteSql(sql, engine) || hasSideEffectCall(sql, engine)) return false
   // Strings and comments are searched too: a string can be run as SQL, and a comment may end earlier than we think.
   if (POSTGRES_CALL.test(sql.toLowerCase())) return false
+  if (isPostgres(engine) && callsEscapedName(sql)) return false
   return skeletonsOfCalls(sql, engine).every(
     (skeleton) =>
       onlyReads(skeleton) &&

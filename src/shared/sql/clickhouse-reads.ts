@@ -20,13 +20,13 @@ export function clickhouseWriteReason(sql: string): string | null {
   const isHarmless = (skeleton: string) =>
     skeleton === '' || /^(?:use|set(?! default role))\b/.test(skeleton)
   const refused = skeletons.filter((skeleton) => !isHarmless(skeleton)).map(refusedWord)
-  return refused.find((word) => word !== undefined)?.toUpperCase() ?? null
+  return refused.find((word) => word !== undefined) ?? null
 }
 
 function refusedWord(skeleton: string): string | undefined {
   const keyword = skeletonKeyword(skeleton)
-  if (keyword === 'with' && /\binsert into\b/.test(skeleton)) return 'insert'
-  return READS.has(keyword) ? undefined : keyword || 'a statement of this kind'
+  if (keyword === 'with' && /\binsert into\b/.test(skeleton)) return 'INSERT'
+  return READS.has(keyword) ? undefined : keyword.toUpperCase() || 'this statement'
 }
 
 const READS = new Set('select from with show describe desc explain exists check values'.split(' '))

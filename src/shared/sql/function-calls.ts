@@ -4,6 +4,7 @@
 
 import { sqlReading } from './sql-reading'
 import { explainAnalyzes, skeletonKeyword, skeletonOf, skeletonsToJudge } from './sql-skeleton'
+import type { QuotedNames } from './sql-skeleton'
 
 export function hasSideEffectCall(sql: string, engine?: string | null): boolean {
   return skeletonsOfCalls(sql, engine).some(
@@ -17,7 +18,11 @@ export function hasSideEffectCall(sql: string, engine?: string | null): boolean 
  * Returns the skeletons in which to look for a function by its name, which may also be quoted. A server
  * may have been told to read backslashes in another way than usual, so a verdict must hold for each.
  */
-export function skeletonsOfCalls(sql: string, engine?: string | null): string[] {
+export function skeletonsOfCalls(
+  sql: string,
+  engine?: string | null,
+  names: QuotedNames = 'unquoted',
+): string[] {
   const usual = sqlReading(engine)
   const readings = [usual]
   if (sql.includes('\\')) {
@@ -27,8 +32,19 @@ export function skeletonsOfCalls(sql: string, engine?: string | null): string[] 
   if (usual.carriageReturnEndsComment && /\r(?!\n)/.test(sql)) {
     readings.push({ ...usual, carriageReturnEndsComment: false })
   }
-  return readings.map((reading) => skeletonOf(sql, reading, 'unquoted'))
+  return readings.map((reading) => skeletonOf(sql, reading, names))
 }
+
+/**
+ * Whether a PostgreSQL statement calls a function by a name with escapes, such as `U&"\0061bs"(1)`. It may be any
+ * function, also where the name looks like a plain one: UESCAPE makes a letter the mark of an escape.
+ */
+export function callsEscapedName(sql: string): boolean {
+  return skeletonsOfCalls(sql, 'postgres', 'hidden').some((skeleton) => ESCAPED_CALL.test(skeleton))
+}
+
+/** The string behind UESCAPE can have a prefix, and go on in the next line. */
+const ESCAPED_CALL = /\bu&"_" ?(?:uescape ?(?:[a-z&]*'' ?)+)?\(|\. ?u&"_"/
 
 /** PostgreSQL also takes `('ids'::regclass).nextval` for a call; most such names are columns. */
 export function attributeCalls(skeleton: string): string[] {

@@ -4,7 +4,7 @@
 import type { SqlEngine } from '../engines/engine-caps'
 import { ofEngine } from '../engines/of-engine'
 import { clickhouseWriteReason } from './clickhouse-reads'
-import { hasUnknownCall } from './function-calls'
+import { callsEscapedName, hasUnknownCall, isPostgres } from './function-calls'
 import { lastingCall, lastingCallInPieces, literalText } from './lasting-calls'
 import { sqlReading } from './sql-reading'
 import {
@@ -35,6 +35,7 @@ function commonReason(sql: string, engine: string): string | null {
   if (engine === 'mysql') skeletons.push(withoutBackslashes(sql))
   const reason = firstReason(skeletons, (skeleton) => skeletonReason(skeleton, sql))
   if (reason !== null) return reason
+  if (isPostgres(engine) && callsEscapedName(sql)) return 'a function called by an escaped name'
   return /"set_config" ?\(/.test(sqlSkeletonWithNames(sql, engine)) ? 'set_config()' : null
 }
 
@@ -43,7 +44,6 @@ function skeletonReason(skeleton: string, sql: string): string | null {
   if (has(/\b(default_)?transaction_read_only\b/)) return SETTING
   if (has(/\bread\s+write\b/)) return 'starting a read-write transaction'
   if (has(/\bset_config\s*\(/)) return 'set_config()'
-  if (has(/\bu&"_" ?(uescape '' ?)?\(|\. ?u&"_"/)) return 'a function called by an escaped name'
   if (has(/^set\s+(session\s+|local\s+)?(u&)?"/)) return 'setting a quoted parameter'
   if (has(/^reset all\b/)) return 'RESET ALL'
   if (has(/^discard all\b/)) return 'DISCARD ALL'
@@ -112,6 +112,7 @@ function firstReason(
 function postgresReason(skeleton: string, sql: string): string | null {
   const has = (words: RegExp) => words.test(skeleton)
   if (has(/^(commit|rollback) prepared\b/)) return 'finishing a prepared transaction'
+  if (has(/^prepare transaction\b/)) return 'PREPARE TRANSACTION' // its locks outlive the session
   if (has(/^notify\b/)) return 'notifying listeners'
   if (has(/^load\b/)) return 'loading a library'
   const maintenance = /^(vacuum|analy[sz]e|cluster|reindex)\b/.exec(skeleton)?.[0]

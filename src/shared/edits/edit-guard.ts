@@ -15,9 +15,9 @@ export interface EditGuard {
 
 /**
  * How a column is compared: by the equality of its type, as the document or the number that it stands for, as
- * its exact text, or by a checksum of that where it is too long to travel twice.
+ * its exact text or bytes, or by a checksum of that where it is too long to travel twice.
  */
-export type GuardPlan = 'skip' | 'eq' | 'json-cast' | 'number' | 'text' | 'checksum'
+export type GuardPlan = 'skip' | 'eq' | 'json-cast' | 'number' | 'text' | 'bytes' | 'checksum'
 
 export const MAX_GUARD_CHARS = 64 * 1024 // longer values are compared by checksum, as MySQL limits a statement's length
 
@@ -35,6 +35,7 @@ export function planGuard(
       return noEquality || POSTGRES_AS_TEXT.test(base) ? 'text' : 'eq'
     case 'mysql':
       if (noEquality) return 'skip'
+      if (base === 'vector') return 'bytes'
       if (value !== null && value.length > MAX_GUARD_CHARS) return 'checksum'
       if (/^(?:float|double|real)$/.test(base)) return 'number'
       // A time without its zone may stand for two moments, a collation may call Anna and anna equal, and a
@@ -126,6 +127,8 @@ function mysqlPredicate(
     }
     case 'number': // as the server writes it, for it rounds a FLOAT
       return `CAST(${name} AS CHAR) + 0e0 <=> ${write(value)}`
+    case 'bytes':
+      return `CAST(${name} AS BINARY) <=> ${write(value)}`
     case 'text':
       return `${exactMysqlText(name)} <=> ${exactMysqlText(write(value))}`
     default:

@@ -6,9 +6,14 @@ import { isSpatial } from './map/map-geometry'
 import type { DialogProps, ToolProps } from './tool-props'
 import { isVectorColumn } from './vectors/nearest-sql'
 
+export interface MoreFacts {
+  readonly canWrite: boolean
+  readonly isPostgres: boolean
+}
+
 export interface MoreEntry {
   readonly label: string
-  readonly isOffered: (props: ToolProps & { readonly canWrite: boolean }) => boolean
+  readonly isOffered: (props: ToolProps & MoreFacts) => boolean
   readonly Dialog: ComponentType<DialogProps> // wrapped in `lazyNamed`
 }
 
@@ -20,7 +25,7 @@ export const moreEntries: readonly MoreEntry[] = [
   },
   {
     label: 'Find similar (pgvector)',
-    isOffered: ({ result }) => result.columns.some(isVectorColumn),
+    isOffered: ({ result, isPostgres }) => isPostgres && result.columns.some(isVectorColumn),
     Dialog: lazyNamed(() => import('./vectors/pg-vector-dialog'), 'PgVectorDialog'),
   },
   {

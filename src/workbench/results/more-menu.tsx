@@ -1,5 +1,6 @@
 import { Ellipsis } from 'lucide-react'
 import { useState } from 'react'
+import { useSession } from '../store/use-session'
 import { IconButton } from '../ui/icon-button'
 import { LazyOnOpen } from '../ui/lazy-on-open'
 import { MenuContent } from '../ui/menu-content'
@@ -11,7 +12,9 @@ import type { ToolProps } from './tool-props'
 /** Tools that only some results have a use for. */
 export function MoreMenu({ canWrite, ...tool }: ToolProps & { canWrite: boolean }) {
   const [opened, setOpened] = useState<string | null>(null)
-  const offered = moreEntries.filter(({ isOffered }) => isOffered({ ...tool, canWrite }))
+  const isPostgres = useSession(({ activeConfig }) => activeConfig?.engine === 'postgres')
+  const facts = { ...tool, canWrite, isPostgres }
+  const offered = moreEntries.filter(({ isOffered }) => isOffered(facts))
   if (offered.length === 0) return null
   return (
     <>

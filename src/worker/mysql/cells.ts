@@ -15,11 +15,25 @@ export const readCell: ReadCell = (field, read) => {
 
 /** For files, where a column of 64-bit integers had better be of one kind throughout. */
 export const readExactCell: ReadCell = (field, read) => {
+  if (field.type === VECTOR) return vectorCell(field.buffer())
   // The client would take a geometry apart, and its pieces could not be written back.
   const value = field.type === 'GEOMETRY' ? field.buffer() : read()
   if (value instanceof Uint8Array) return `\\x${Buffer.from(value).toString('hex')}`
   // Written back as the text '0', the year 0000 would become 2000.
   return field.type === 'YEAR' && value === 0 ? '0000' : value
+}
+
+/** The numbers of MySQL 9's vectors, in as few digits as tell them apart. */
+function vectorCell(bytes: Buffer | null): number[] | null {
+  if (!bytes) return null
+  return Array.from({ length: bytes.length / 4 }, (_, index) => {
+    const exact = bytes.readFloatLE(index * 4)
+    for (let digits = 6; digits < 9; digits++) {
+      const short = Number(exact.toPrecision(digits))
+      if (Math.fround(short) === exact) return short
+    }
+    return exact
+  })
 }
 
 export function toColumn(field: FieldPacket): ColumnMeta {
@@ -44,6 +58,7 @@ export function toParameter(value: unknown): unknown {
 }
 
 const BINARY = 63
+const VECTOR = 'VECTOR' as TypeCastField['type'] // which the client's types do not know yet
 
 const typeNames: Record<number, string> = {
   0: 'decimal',
@@ -61,6 +76,7 @@ const typeNames: Record<number, string> = {
   13: 'year',
   15: 'varchar',
   16: 'bit',
+  242: 'vector',
   245: 'json',
   246: 'decimal',
   247: 'enum',

@@ -10,6 +10,7 @@ import { diagnose } from '../../main/connections/diagnosis/diagnose'
 import { startWorker, type TestWorker } from '../../../tests/support/worker'
 import type { TlsMode } from '../../shared/connections/connection-config'
 import { openRows } from '../../shared/results/open-rows'
+import { readCell } from './cells'
 import { dial } from './dial'
 
 type Answer = unknown[][] | { code: number; message: string }
@@ -132,6 +133,13 @@ test('expressions as defaults and in indexes', async () => {
     indexes: [{ definition: 'CREATE INDEX `by_name` ON `t` (`name`(10), <expr>)' }],
   })
   expect('columns' in info && info.columns[0]).not.toHaveProperty('isGenerated')
+})
+
+test('a vector holds its numbers, or nothing', () => {
+  const cell = (bytes: Buffer | null) =>
+    readCell({ type: 'VECTOR', buffer: () => bytes } as never, () => [])
+  expect(cell(null)).toBeNull()
+  expect(cell(Buffer.from('cdcccc3d000000407684df50', 'hex'))).toEqual([0.1, 2, 3e10])
 })
 
 // Servers of this age ask it of each account that they don't have in memory.

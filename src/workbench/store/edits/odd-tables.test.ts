@@ -137,6 +137,25 @@ test.each<[string, TableEngine, string[]]>([
   expect(await server.elsewhere('SELECT name FROM t ORDER BY id')).toEqual(['a', 'b', 'y'])
 })
 
+test('a key that SELECT * leaves out finds its rows as any other', async () => {
+  const { server, store, edit, edits, commit } = await open(
+    'mysql',
+    'CREATE TABLE t (id int AUTO_INCREMENT INVISIBLE PRIMARY KEY, name varchar(9))',
+    `INSERT INTO t (name) VALUES ('a'), ('b'), ('c')`,
+  )
+  edit(0, 'name', 'x')
+  store().deleteRow(1)
+  edit(2, 'name', 'mine')
+  await store().duplicateRow(0)
+  await server.elsewhere(`UPDATE t SET name = 'theirs' WHERE id = 3`)
+  expect(await commit()).toMatch(/^1 row was changed by someone else\./)
+  store().resolveEditConflict(store().editConflicts!.items[0]!.id, 'mine')
+  expect(await commit()).toBeUndefined()
+  expect(edits()).toEqual([])
+  const rows = await server.elsewhere(`SELECT concat(id, name) FROM t ORDER BY id`)
+  expect(rows).toEqual(['1x', '3mine', expect.stringMatching(/^\dx$/)])
+})
+
 test.each(['MyISAM', 'Aria'])(
   '%s saves each change, and only the others stay staged',
   async (type) => {

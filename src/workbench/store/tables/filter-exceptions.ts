@@ -16,6 +16,7 @@ import { isImpossibleDate } from '../../../shared/engines/impossible-date'
 import { isJson } from '../../../shared/json-text'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import type { TableFilter } from '../tabs/workbench-tab'
+import { bytesLiteral } from './binary-columns'
 import { betweenBounds, splitFilterList } from './filter-values'
 import { columnTypes, type ColumnTypes } from './table-key'
 
@@ -30,7 +31,7 @@ export function filterExceptions(
 const exceptions: Record<string, ((type: string) => boolean) | undefined> = {
   clickhouse: (type) => isNestedClickhouseType(type) || /Float/.test(type),
   duckdb: (type) => /^(?:map|union)\(/.test(type),
-  mysql: (type) => /^(?:float|json|date|datetime|timestamp)\b/i.test(type),
+  mysql: (type) => /^(?:float|json|vector|date|datetime|timestamp)\b/i.test(type),
   sqlite: (type) => /^any$|blob|real|floa|doub/i.test(type),
   postgres: (type) => /^(?:json|jsonpath|xml|point|lseg|line|box|path|polygon|circle)$/.test(type),
 }
@@ -47,6 +48,9 @@ export function exceptionClause(
   const name = quoteIdent(column)
   if (engine === 'mysql' && /^(?:date|time)/i.test(type)) return dateClause(name, op, value, add)
   if (op !== '=' && op !== '!=') return undefined
+  if (engine === 'mysql' && /^vector/i.test(type)) {
+    return `CAST(${name} AS BINARY) ${op} ${bytesLiteral(engine, value, type) ?? add(value)}`
+  }
   if (engine === 'mysql' && /^json/i.test(type)) {
     const either = op === '=' ? 'OR' : 'AND'
     const sameText = `${textCast(name)} COLLATE utf8mb4_bin ${op} ${add(value)}`

@@ -11,7 +11,7 @@ import { filterExceptions } from './filter-exceptions'
 import { buildRlsCountSql } from './postgres-table-sql'
 import { rowOrder } from './row-order'
 import { fittingPage } from './fitting-page'
-import { findTable, isPartlyReadable, shownColumns, tablePkNames } from './table-key'
+import { findTable, gridColumns, tablePkNames } from './table-key'
 import { buildCountSql, buildDataSql, type BuiltSql } from './table-page-sql'
 import { errorText } from '../../../shared/errors/error-text'
 import { lossOf } from '../../../shared/errors/loss'
@@ -199,8 +199,9 @@ function pageQuery({ schema, activeConfig }: Session, tab: TableTab): BuiltSql {
     binaryColumns: binaryColumns(schema, activeConfig?.engine, target),
     filterExceptions: filterExceptions(schema, activeConfig?.engine, target),
     implicitKey: table?.implicitRowid,
-    allColumns: shownColumns(schema, tableSchema, tableName).map(({ name }) => name),
-    isPartlyReadable: isPartlyReadable(schema, tableSchema, tableName),
+    ...gridColumns(schema, tableSchema, tableName, {
+      isEditable: engineCaps(activeConfig?.engine).rowEdits,
+    }),
     // Without its key a row could not be edited.
     hiddenColumns: new Set([...hiddenColumns].filter((name) => !primaryKey.includes(name))),
     sort: tableSort,

@@ -49,6 +49,27 @@ export function shownColumns(
   )
 }
 
+/**
+ * The columns to read for a grid, by name where a star would not do. A key that SELECT * leaves out is read
+ * along, since no row could be edited without it.
+ */
+export function gridColumns(
+  schema: SchemaInfo | null,
+  name: string,
+  table: string,
+  { isEditable }: { isEditable: boolean },
+): { readonly allColumns: string[]; readonly isPartlyReadable: boolean } {
+  const key = isEditable ? tablePkNames(schema, name, table) : []
+  const columns = tableColumns(schema, name, table).filter(
+    (column) => column.isReadable !== false && (!column.isLeftOut || key.includes(column.name)),
+  )
+  return {
+    allColumns: columns.map((column) => column.name),
+    isPartlyReadable:
+      isPartlyReadable(schema, name, table) || columns.some(({ isLeftOut }) => isLeftOut),
+  }
+}
+
 /** Whether SELECT * is refused, since the account may read only some of the columns. */
 export function isPartlyReadable(schema: SchemaInfo | null, name: string, table: string): boolean {
   return tableColumns(schema, name, table).some(({ isReadable }) => isReadable !== undefined)

@@ -22,7 +22,7 @@ const managesTransactions = new Set([
 export function isTxnExemptSql(sql: string, engine?: string | null): boolean {
   const skeleton = sqlSkeleton(sql, engine)
   const keyword = skeletonKeyword(skeleton)
-  if (managesTransactions.has(keyword)) return true
+  if (managesTransactions.has(keyword)) return !/^begin not atomic\b/.test(skeleton) // MariaDB's block
   if (/^(create|drop|reindex|alter)$/.test(keyword) && /\bconcurrently\b/.test(skeleton))
     return true
   return (

@@ -27,6 +27,8 @@ function destroys(skeleton: string): boolean {
       return !has(/\bwhere\b/)
     case 'alter':
       return has(/\b(drop|rename|truncate)\b/)
+    case 'begin':
+      return has(/^begin not atomic\b/) // a block of MariaDB, as DO is one of PostgreSQL
     case 'copy':
       return has(/\bfrom\b/) || has(CHANGE_WITHIN)
     case 'with':

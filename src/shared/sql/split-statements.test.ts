@@ -38,6 +38,13 @@ test.each<[string, string[]]>([
   expect(isSingleSqlStatement(sql)).toBe(statements.length === 1)
 })
 
+test('in a trigger of SQLite, columns may be called as its words', () => {
+  const trigger = `CREATE TRIGGER t AFTER UPDATE OF begin, end ON a WHEN NEW.end BEGIN
+    UPDATE b SET end = CASE begin WHEN 1 THEN 2 ELSE end END, begin = 3 WHERE id = end;
+    DELETE FROM b WHERE begin IS NULL; END`
+  expect(splitSqlStatements(`${trigger}; SELECT 1`, 'sqlite')).toEqual([trigger, 'SELECT 1'])
+})
+
 test.each([
   'CREATE PROCEDURE p() BEGIN IF 1 THEN SELECT 1; END IF; SELECT 2; END',
   'CREATE PROCEDURE p() BEGIN a: LOOP LEAVE a; END /* of */ LOOP a; WHILE 0 DO DO 1; END WHILE; END',
@@ -49,6 +56,10 @@ test.each([
   'CREATE DEFINER = root@localhost FUNCTION f() RETURNS int BEGIN RETURN 1; END',
   'CREATE DEFINER=`a`@`%` EVENT e ON SCHEDULE EVERY 1 DAY DO BEGIN DO 1; END',
   'CREATE DEFINER=`a`@`%` VIEW event AS SELECT begin FROM t',
+  'CREATE PROCEDURE p() BEGIN SELECT begin, end FROM t WHERE end > begin; UPDATE t SET end = 1; END',
+  'CREATE PROCEDURE p() BEGIN IF 1 THEN DO 1; ELSE BEGIN DO CASE WHEN end THEN end ELSE end END; END; END IF; END',
+  'BEGIN NOT ATOMIC DECLARE a int; BEGIN /* b */ DO 1; END; END',
+  'SET STATEMENT max_statement_time = 1, sort_buffer_size = (1) FOR CREATE PROCEDURE p() b: BEGIN DO 1; END',
 ])('on MySQL, %s is whole and ends there', (definition) => {
   const script = `${definition}; DROP TABLE t`
   expect(splitSqlStatements(script, 'mysql')).toEqual([definition, 'DROP TABLE t'])
@@ -62,6 +73,21 @@ test.each([
   [
     "delimiter $$\r\nCREATE PROCEDURE p() BEGIN SELECT '$$;'; END$$\r\nDO 1 $$ delimiter ;\r\nDO 2; DO 3",
     ["CREATE PROCEDURE p() BEGIN SELECT '$$;'; END", 'DO 1', 'DO 2', 'DO 3'],
+  ],
+  [
+    `DELIMITER //
+     CREATE TRIGGER a BEFORE INSERT ON t FOR EACH ROW IF NEW.a THEN SET NEW.b = 1; END IF//
+     SET STATEMENT max_statement_time = 1 FOR CREATE TRIGGER a BEFORE INSERT ON t FOR EACH ROW
+       FOR i IN 1..2 DO DO 1; END FOR//
+     BEGIN NOT ATOMIC DO 1; END//
+     SET a = 1; DO 2//`,
+    [
+      'CREATE TRIGGER a BEFORE INSERT ON t FOR EACH ROW IF NEW.a THEN SET NEW.b = 1; END IF',
+      `SET STATEMENT max_statement_time = 1 FOR CREATE TRIGGER a BEFORE INSERT ON t FOR EACH ROW
+       FOR i IN 1..2 DO DO 1; END FOR`,
+      'BEGIN NOT ATOMIC DO 1; END',
+      ...['SET a = 1', 'DO 2'],
+    ],
   ],
   // Each is judged by itself: a DROP must not hide behind a SELECT.
   ['DELIMITER //\nSELECT a$$; DROP TABLE b // DO 1', ['SELECT a$$', 'DROP TABLE b', 'DO 1']],

@@ -47,13 +47,15 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
       statement.begin(i)
       continue
     }
-    // Also before another delimiter, for the server takes `SELECT 1; DROP TABLE t //` for two statements.
+    // Before another delimiter only the definition of a routine holds semicolons: the server takes
+    // `SELECT 1; DROP TABLE t //` for two statements.
     if (code === SEMICOLON) {
-      if (statement.parentheses === 0 && statement.blocks === 0) {
+      const isWithin = statement.blocks !== '' || (delimiter !== ';' && statement.isRoutine)
+      if (statement.parentheses === 0 && !isWithin) {
         emit(i)
         statement.begin(i + 1)
       }
-      statement.isAfterEnd = false
+      statement.previous = ';'
       i++
       continue
     }
@@ -63,7 +65,9 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
     }
     const end = spanEnd(sql, i, delimiter === ';' ? reading : delimited)
     if (end !== i) {
-      statement.hasCode ||= !isComment(sql, i) || isExecutedComment(sql, i, reading)
+      const isCode = !isComment(sql, i) || isExecutedComment(sql, i, reading)
+      statement.hasCode ||= isCode
+      if (isCode) statement.previous = 'text'
       i = end < 0 ? sql.length : end
       continue
     }
@@ -80,7 +84,7 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
       i = end
       continue
     }
-    statement.isAfterEnd = false
+    statement.previous = sql[i]!
     if (code === OPEN) statement.parentheses++
     else if (code === CLOSE && statement.parentheses > 0) statement.parentheses--
     i++
@@ -132,8 +136,9 @@ class Statement {
   start = 0
   hasCode = false
   parentheses = 0
-  blocks = 0 // open BEGIN and CASE within a routine body
-  isAfterEnd = false // the last word was an END that was counted
+  blocks = '' // the open blocks of a routine's body: a "b" for each BEGIN, a "c" for each CASE
+  closed = '' // the block that the last END closed
+  previous = '' // the last word or sign of a routine, without its case
   head = '' // the first words, while they may yet begin a routine
   headWords = 0
   isRoutine = false
@@ -145,7 +150,9 @@ class Statement {
     this.start = start
     this.hasCode = false
     this.parentheses = 0
-    this.blocks = 0
+    this.blocks = ''
+    this.closed = ''
+    this.previous = ''
     this.head = ''
     this.headWords = 0
     this.isRoutine = false
@@ -156,7 +163,7 @@ class Statement {
 const routineHead =
   /^ create (?:function|procedure|trigger|temp(?:orary)? trigger|or replace (?:function|procedure))$/
 const mysqlRoutineHead =
-  /^ create (?:or replace )?(?:definer (?:(?!view )\S+ ){0,2})?(?:aggregate )?(?:function|procedure|trigger|event)$/
+  /^ create (?:or replace )?(?:definer (?:(?!view )\S+ ){0,2})?(?:aggregate )?(?:function|procedure|trigger|event)$|^ begin not atomic$/
 
 /**
  * Where the rows begin that ClickHouse reads behind INSERT … FORMAT CSV, whatever they hold; undefined unless the
@@ -180,33 +187,61 @@ const FORMAT_NAME = /^\s+\w+/
 const NO_ROWS_FOLLOW = /\s(?:values|select|with|from|settings|where|limit|order|group)$/i
 
 function readHead(statement: Statement, sql: string, start: number, end: number): void {
-  if (statement.headWords === 0 && (end - start !== 6 || !'cC'.includes(sql[start]!))) {
+  const { isMysql, headWords } = statement
+  if (headWords === 0 && !(isMysql ? MYSQL_HEAD_LETTERS : 'cC').includes(sql[start]!)) {
     statement.headWords = HEAD_WORDS
     statement.isInsert = end - start === 6 && /^insert$/i.test(sql.slice(start, end))
     return
   }
-  statement.head += ' ' + sql.slice(start, end).toLowerCase()
-  statement.headWords = statement.head.startsWith(' create') ? statement.headWords + 1 : HEAD_WORDS
-  statement.isRoutine ||= (statement.isMysql ? mysqlRoutineHead : routineHead).test(statement.head)
+  const word = sql.slice(start, end).toLowerCase()
+  if (isMysql && statement.head === ' set statement') {
+    // Settings for the one statement that follows.
+    if (word === 'for' && statement.parentheses === 0) statement.head = ''
+    return
+  }
+  const head = `${statement.head} ${word}`
+  statement.head = head
+  const mayBeRoutine = /^ (?:create\b|begin\b|set(?: statement)?$)/.test(head)
+  statement.headWords = mayBeRoutine ? headWords + 1 : HEAD_WORDS
+  statement.isRoutine ||= (isMysql ? mysqlRoutineHead : routineHead).test(head)
+  if (head === ' begin not atomic') statement.blocks = 'b'
 }
 
-// Only BEGIN and CASE open a level, so the END of an IF or of a loop must not close one.
+const MYSQL_HEAD_LETTERS = 'cCbBsS' // CREATE, BEGIN NOT ATOMIC, SET STATEMENT
+
+/**
+ * Only BEGIN and CASE open a level, so the END of an IF or of a loop must not close one. All these words may also
+ * be the names of columns, which stand where a value does.
+ */
 function countBlocks(statement: Statement, sql: string, start: number, end: number): void {
-  const { isAfterEnd, isMysql } = statement
-  statement.isAfterEnd = false
-  if (end - start > 6) return
+  const { isMysql, previous, blocks } = statement
+  const closed = previous === 'end' ? statement.closed : ''
   const word = sql.slice(start, end).toLowerCase()
-  if (isMysql && /[.@]/.test(sql[start - 1]!)) return // NEW.end and @begin are names
-  if (isMysql && isAfterEnd) {
+  statement.previous = word
+  statement.closed = ''
+  if (previous === '.' || previous === '@') return // NEW.end and @begin are names
+  if (isMysql && closed) {
     if (word === 'case') return
     // In CASE … END FOR UPDATE no loop ends.
     const endsFor = word === 'for' && !/^\s+(?:update|share)\b/i.test(sql.slice(end, end + 80))
-    if (endsFor || /^(?:if|loop|while|repeat)$/.test(word)) statement.blocks++
+    if (endsFor || /^(?:if|loop|while|repeat)$/.test(word)) statement.blocks += closed
   }
-  if (word === 'begin') statement.blocks++
-  else if (word === 'case' && statement.blocks > 0) statement.blocks++
-  else if (word === 'end' && statement.blocks > 0) {
-    statement.blocks--
-    statement.isAfterEnd = true
+  if (word === 'begin') {
+    const isName = (blocks ? BEFORE_VALUE : BEFORE_EVENT_COLUMN).test(previous)
+    if (!isName && !BEHIND_VALUE.test(sql.slice(end, end + 80))) statement.blocks += 'b'
+  } else if (word === 'case' && blocks) statement.blocks += 'c'
+  else if (word === 'end' && blocks) {
+    const isName = blocks.endsWith('b')
+      ? !/^(?:;|begin|atomic)$/.test(previous)
+      : /^(?:then|else)$/.test(previous) || BEFORE_VALUE.test(previous)
+    if (isName) return
+    statement.blocks = blocks.slice(0, -1)
+    statement.closed = blocks.slice(-1)
   }
 }
+
+const BEFORE_EVENT_COLUMN = /^(?:of|,)$/ // AFTER UPDATE OF name, begin ON …
+const BEFORE_VALUE =
+  /^(?:[^\w;:)\]]|select|distinct|all|where|and|or|not|on|by|set|of|as|from|join|into|update|table|having|when|case|in|like|between|is|return|returning|using|limit|if|elseif|while|until|xor|div|mod|regexp|rlike|glob|match|collate|escape)$/
+const BEHIND_VALUE =
+  /^\s*(?:[+*%=<>!|&,.)]|-(?!-)|\/(?!\*)|(?:is|in|like|between|and|or|then|from)\b)/i

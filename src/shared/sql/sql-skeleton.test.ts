@@ -56,6 +56,7 @@ test.each([
   ['PREPARE q AS SELECT 1', false],
   ['CREATE INDEX i ON t (a)', false],
   ['REINDEX TABLE t', false],
+  ['BEGIN NOT ATOMIC DO 1; END', false],
 ])('whether %j opens no transaction: %s', (sql, exempt) => {
   expect(isTxnExemptSql(sql)).toBe(exempt)
 })
@@ -80,6 +81,7 @@ test.each([
   ['EXPLAIN CREATE TABLE n AS WITH d AS (DELETE FROM t RETURNING *) SELECT * FROM d', false],
   ['CREATE TABLE n (update int, set int, delete text)', false],
   ['PREPARE p (int) AS DELETE FROM t', true],
+  ['BEGIN NOT ATOMIC DELETE FROM t; END', true],
   ["PREPARE TRANSACTION 'p'", false],
 ])('whether %j destroys: %s', (sql, destroys) => {
   expect(looksDestructiveSql(sql)).toBe(destroys)

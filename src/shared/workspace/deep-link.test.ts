@@ -13,7 +13,14 @@ test('a link proposes a connection or a folder', () => {
   }
   expect(parseDeepLink(`KETREL://CONNECT?url=${url}&name=%20Sales%20&readonly=YES`)).toEqual({
     kind: 'connect',
-    prefill: { ...connect, user: 'app', name: 'Sales', ssl: false, readOnly: true },
+    prefill: {
+      ...connect,
+      user: 'app',
+      name: 'Sales',
+      ssl: true,
+      tls: { mode: 'prefer' },
+      readOnly: true,
+    },
   })
   expect(parseDeepLink(`ketrel://connect/?url=${url}`)).toMatchObject({
     prefill: { name: 'db1', readOnly: false },

@@ -21,6 +21,7 @@ export function describeLoss(
     openTransaction,
     pendingEdits,
     safeRunPending,
+    committing,
     runningQuery,
     structureChanges = 0,
     unsavedSqlTabs = 0,
@@ -28,7 +29,8 @@ export function describeLoss(
     typedText,
   } = unsaved
   const losses: string[] = []
-  if (openTransaction) losses.push('an open transaction (it will be rolled back)')
+  if (committing) losses.push('a commit that is under way (it may be saved or not)')
+  else if (openTransaction) losses.push('an open transaction (it will be rolled back)')
   if (pendingEdits > 0 && !reloads) {
     losses.push(`${pendingEdits} unsaved grid ${plural(pendingEdits, 'edit')}`)
   }
@@ -38,7 +40,7 @@ export function describeLoss(
       `${structureChanges} ${changes} that ${structureChanges === 1 ? 'was' : 'were'} not applied`,
     )
   }
-  if (safeRunPending) {
+  if (safeRunPending && !committing) {
     losses.push('a Safe Run waiting for Commit or Roll back (it will be rolled back)')
   }
   if (runningQuery) losses.push('a query that is still running (it will be cancelled)')

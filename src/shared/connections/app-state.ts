@@ -7,6 +7,7 @@ export const AppUnsavedState = z.object({
   pendingEdits: z.int().min(0),
   runningQuery: z.boolean().optional(),
   safeRunPending: z.boolean().optional(),
+  committing: z.boolean().optional(), // a transaction or a Safe Run, which may be saved by now
   structureChanges: z.int().min(0).optional(), // staged for tables and not applied
   unsavedSqlTabs: z.int().min(0).optional(), // only tabs that a restart would not bring back
   unsavedNotebooks: z.int().min(0).optional(), // as for tabs

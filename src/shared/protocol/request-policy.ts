@@ -16,6 +16,12 @@ const deadlines: Partial<Record<WorkerRequestKind, number | null>> = {
   explain: null,
   commitEditBatch: null,
   safeRunStart: null,
+  // A COMMIT waits for deferred constraints and for a standby, and what is sent after it waits behind it:
+  beginTxn: null,
+  commitTxn: null,
+  rollbackTxn: null,
+  safeRunFinish: null,
+  safeRunUndoLast: null,
   applyDdl: null,
   importRun: null,
   exportQuery: null,
@@ -79,6 +85,8 @@ export function cancelRequestFor(
     case 'commitEditBatch':
     case 'applyDdl':
     case 'safeRunStart':
+    case 'commitTxn':
+    case 'safeRunFinish':
       return { kind: 'cancel', id }
     case 'introspect':
     case 'sidebandQuery':

@@ -5,6 +5,7 @@ import { pendingEditCount } from '../store/edits/edits-by-tab'
 import { cancelUnseenWrite } from '../store/query/cancel-unseen-write'
 import type { ConnectionActionGate } from '../store/connection-slice'
 import { safeRunPending } from '../store/safe-run/safe-run-state'
+import { unseenWork } from '../store/query/primary-requests'
 import type { Session } from '../store/session'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
@@ -154,8 +155,16 @@ function TransactionQuestion({ action, onCancel }: { action: string; onCancel: (
   )
 }
 
-function whatEnds({ safeRun, txnState }: Session) {
+function whatEnds(session: Session) {
+  const { safeRun, txnState } = session
   const isSafeRun = safeRunPending(safeRun)
+  if (unseenWork(session).includes('commit')) {
+    return {
+      title: 'Stop the commit?',
+      consequence: 'Its changes may be saved by now, or not. To know, let it finish',
+      verb: 'Stop it',
+    }
+  }
   if (!isSafeRun && txnState === 'none') {
     return {
       title: 'Stop the running statement?',

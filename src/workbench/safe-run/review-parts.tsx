@@ -4,11 +4,13 @@
 import { Check, ShieldCheck, TriangleAlert } from 'lucide-react'
 import { useEffect, useRef, useState, type ComponentProps, type ReactNode } from 'react'
 import type { SafeRunReport } from '../../shared/safe-run/safe-run-records'
+import { cancelUnseenWrite } from '../store/query/cancel-unseen-write'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
 import { takeIdleFocus } from '../ui/focus-work'
+import { shortcut } from '../ui/shortcut'
 import { formatCountdown, rolledBackText } from './review-words'
 import { safeRunPending, type SafeRunState } from '../store/safe-run/safe-run-state'
 
@@ -141,6 +143,19 @@ export function DecisionButton({
       className="aria-disabled:pointer-events-none aria-disabled:opacity-40"
       {...button}
     />
+  )
+}
+
+/** Stands in place of "Roll back" while a COMMIT is under way, which may wait for another session or a standby. */
+export function CancelCommitButton({ tabId }: { tabId: string }) {
+  return (
+    <Button
+      type="button"
+      title={`Cancel the commit (${shortcut('cancelQuery')})`}
+      onClick={() => void cancelUnseenWrite(useSession.getState, tabId)}
+    >
+      Cancel commit
+    </Button>
   )
 }
 

@@ -6,6 +6,7 @@ import { useSession } from '../store/use-session'
 import { cn } from '../ui/cn'
 import { Spinner } from '../ui/spinner'
 import {
+  CancelCommitButton,
   CloseButton,
   Count,
   DecisionBar,
@@ -140,13 +141,17 @@ function Decisions({ run, report }: ReviewProps) {
         <Undo2 />
         <span className="@max-[460px]/review:sr-only">Undo last statement</span>
       </DecisionButton>
-      <DecisionButton
-        autoFocus={isInFront}
-        isBusy={isBusy}
-        onClick={() => void session.rollbackSafeRun()}
-      >
-        Roll back all
-      </DecisionButton>
+      {isCommitting ? (
+        <CancelCommitButton tabId={run.tabId} />
+      ) : (
+        <DecisionButton
+          autoFocus={isInFront}
+          isBusy={isBusy}
+          onClick={() => void session.rollbackSafeRun()}
+        >
+          Roll back all
+        </DecisionButton>
+      )}
       {failedAt == null ? (
         <DecisionButton
           variant={isLarge ? 'destructive' : 'primary'}

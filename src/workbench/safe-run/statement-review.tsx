@@ -6,6 +6,7 @@ import { useSession } from '../store/use-session'
 import { Spinner } from '../ui/spinner'
 import { buildSafeRunDiff, overwritesRows, type SafeRunDiff } from './build-safe-run-diff'
 import {
+  CancelCommitButton,
   CloseButton,
   Count,
   DecisionBar,
@@ -140,13 +141,17 @@ function Footer({
       buttons={
         phase === 'review' || isBusy ? (
           <>
-            <DecisionButton
-              autoFocus={isInFront}
-              isBusy={isBusy}
-              onClick={() => void rollbackSafeRun()}
-            >
-              Roll back
-            </DecisionButton>
+            {finishing === 'commit' ? (
+              <CancelCommitButton tabId={run.tabId} />
+            ) : (
+              <DecisionButton
+                autoFocus={isInFront}
+                isBusy={isBusy}
+                onClick={() => void rollbackSafeRun()}
+              >
+                Roll back
+              </DecisionButton>
+            )}
             <DecisionButton
               variant={isLarge ? 'destructive' : 'primary'}
               isBusy={isBusy}

@@ -63,8 +63,10 @@ function unsavedState(session: Session): AppUnsavedState {
     pendingEdits: pendingEditCount(session.pendingEditsByTab),
     runningQuery:
       session.tabs.some((tab) => tab.queryRunState === 'running') ||
-      unseenWork(session).some((work) => work !== 'import'), // the application itself knows about imports
+      // The application itself knows about imports.
+      unseenWork(session).some((work) => work !== 'import' && work !== 'commit'),
     safeRunPending: safeRunPending(session.safeRun),
+    ...(unseenWork(session).includes('commit') && { committing: true }),
     unsavedSqlTabs: unrestorableDirtyTabs(session),
     ...(structureChanges > 0 && { structureChanges }),
     ...(fileSqlTabs > 0 && { fileSqlTabs }),

@@ -1,14 +1,37 @@
-import { Check, Undo2 } from 'lucide-react'
+import { Check, Square, Undo2 } from 'lucide-react'
+import { cancelUnseenWrite } from '../../store/query/cancel-unseen-write'
+import { TRANSACTION } from '../../store/query/primary-requests'
 import { useSession } from '../../store/use-session'
+import { shortcut } from '../../ui/shortcut'
+import { Spinner } from '../../ui/spinner'
 import { ToolbarButton } from '../../ui/toolbar-button'
 import { ToolbarDivider, ToolbarGroup } from '../../ui/toolbar-group'
 
 /** Commits or rolls back the open transaction. One that the server has aborted can only be rolled back. */
 export function TxnCluster() {
   const state = useSession((session) => session.txnState)
+  const isCommitting = useSession((session) => session.isCommittingTxn)
   const commit = useSession((session) => session.commitTxn)
   const rollBack = useSession((session) => session.rollbackTxn)
   if (state === 'none') return null
+  if (isCommitting) {
+    return (
+      <ToolbarGroup className="inset-ring-warning">
+        <span className="flex items-center gap-1.5 pr-1 pl-2.5 font-medium">
+          <Spinner />
+          Committing…
+        </span>
+        <ToolbarDivider />
+        <ToolbarButton
+          label="Cancel the commit"
+          title={`Cancel the commit (${shortcut('cancelQuery')})`}
+          onClick={() => void cancelUnseenWrite(useSession.getState, TRANSACTION)}
+        >
+          <Square className="size-3 fill-current" />
+        </ToolbarButton>
+      </ToolbarGroup>
+    )
+  }
   const hasFailed = state === 'error'
   return (
     <ToolbarGroup className={hasFailed ? 'inset-ring-danger' : 'inset-ring-warning'}>

@@ -1,21 +1,31 @@
-// Stops a commit of edits or a change of a structure, which may wait for as long as another session keeps its
+// Stops a commit or a change of a structure, which may wait for as long as another session keeps its
 // lock. No tab shows it as running, so the keys and buttons of any tab reach it.
 
 import { ipc } from '../../base/ipc'
 import type { Session, SessionGet } from '../session'
 import { useUpdateToasts } from '../use-update-toasts'
 import { CANCEL_REFUSALS } from './cancel-run'
-import { executingRequest, isInFlight, unseenWrite, type PrimaryRequest } from './primary-requests'
+import {
+  executingRequest,
+  isInFlight,
+  noteCancelled,
+  unseenWrite,
+  type PrimaryRequest,
+} from './primary-requests'
 
 const RETRY_MS = 250
+
+/** Of a commit that was to be stopped. */
+export const SAVED_ANYWAY =
+  'The cancel came too late to undo it. If it was waiting for a standby server, that may not have the changes yet.'
 
 /** A button that stands for one change names its `sender`, or it would stop the change that was sent before. */
 export async function cancelUnseenWrite(get: SessionGet, sender?: string): Promise<void> {
   const write = unseenWrite(get(), sender)
   if (!write) return
-  const isCommit = sender === undefined && get().pendingEditsBusy
+  const isCommit = sender === undefined && write.work === 'write' && get().pendingEditsBusy
   await cancelWhenItsTurnComes(get, write)
-  if (!isCommit) return // the code that changes a structure reports its outcome itself
+  if (!isCommit) return // whoever sent it reports the outcome
   while (get().pendingEditsBusy) await pause()
   tellOutcome(get())
 }
@@ -23,6 +33,7 @@ export async function cancelUnseenWrite(get: SessionGet, sender?: string): Promi
 async function cancelWhenItsTurnComes(get: SessionGet, write: PrimaryRequest): Promise<void> {
   for (; isInFlight(write); await pause()) {
     if (executingRequest(get()) !== write) continue // a cancel would stop what another tab runs
+    noteCancelled(write)
     const outcome = await ipc.query.cancel().catch((error: unknown) => {
       console.error('[ketrel] cancel failed', error)
       return 'failed' as const

@@ -11,10 +11,14 @@ export interface PrimaryRequest {
 }
 
 /** Work that no tab shows as running, although leaving the connection or the application ends it. */
-export type UnseenWork = 'read' | 'write' | 'import'
+export type UnseenWork = 'read' | 'write' | 'import' | 'commit' // of a transaction that was open before
+
+/** Sends what begins and ends the user's transaction. */
+export const TRANSACTION = 'transaction'
 
 // In the order in which they were sent, which is the order in which they are executed.
 let inFlight: readonly PrimaryRequest[] = []
+const cancelled = new Set<string>()
 
 /** Sends a tab's statement to the primary session and keeps note of it until it is answered. */
 export async function sendForTab<Answer>(
@@ -24,6 +28,7 @@ export async function sendForTab<Answer>(
   work?: UnseenWork,
 ): Promise<Answer> {
   const request = { tabId, session: get().activeConfig, work }
+  cancelled.delete(tabId)
   inFlight = [...inFlight, request]
   try {
     return await send()
@@ -49,15 +54,26 @@ export function unseenWork({ activeConfig }: Pick<Session, 'activeConfig'>): Uns
   return inFlight.flatMap(({ session, work }) => (session === activeConfig && work ? [work] : []))
 }
 
-/** A commit of edits or a change of a structure, which any tab can cancel. Of all senders, unless one is named. */
+/** A commit or a change of a structure, which any tab can cancel. Of all senders, unless one is named. */
 export function unseenWrite(
   { activeConfig }: Session,
   sender?: string,
 ): PrimaryRequest | undefined {
   return inFlight.find(
     ({ session, work, tabId }) =>
-      session === activeConfig && work === 'write' && (sender ?? tabId) === tabId,
+      session === activeConfig &&
+      (work === 'write' || work === 'commit') &&
+      (sender ?? tabId) === tabId,
   )
+}
+
+export function noteCancelled({ tabId }: PrimaryRequest): void {
+  cancelled.add(tabId)
+}
+
+/** Whether the server was told to stop what this sender sent last. It may have succeeded all the same. */
+export function wasCancelled(tabId: string): boolean {
+  return cancelled.has(tabId)
 }
 
 export function isInFlight(request: PrimaryRequest): boolean {

@@ -12,13 +12,14 @@ import { inlineVariables, variableProblem } from '../variables/bind-variables'
 import { listVariables } from '../variables/find-variables'
 import { pruneVariableValues } from '../variables/variable-value'
 import { cancelRun } from './cancel-run'
-import { cancelUnseenWrite } from './cancel-unseen-write'
+import { cancelUnseenWrite, SAVED_ANYWAY } from './cancel-unseen-write'
 import { errorText } from '../../../shared/errors/error-text'
 import { lossOf } from '../../../shared/errors/loss'
+import { NOTHING_SAVED } from '../../../shared/errors/may-have-committed'
 import { holdNotice, takeHeldNotices } from './held-notices'
 import { showHeldProgress } from './held-progress'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
-import { executingTabId, sendForTab } from './primary-requests'
+import { executingTabId, sendForTab, TRANSACTION, wasCancelled } from './primary-requests'
 import { createPrimaryLane } from './primary-lane'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
 import { classifyFailure, holdsPrimary, isBusyPhase, phaseLabel } from './query-lifecycle'
@@ -33,6 +34,7 @@ import type { TabPatch, WorkbenchTab } from '../tabs/workbench-tab'
 
 export interface QuerySlice {
   txnState: TxnState
+  isCommittingTxn: boolean // a COMMIT may wait for long
 
   setSql(sql: string, tabId?: string): void // of the active tab, unless one is named
   runQuery(options?: RunQueryOptions): Promise<void>
@@ -201,25 +203,33 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     const { activeConfig, connectionGen } = get()
     const isSameSession = () =>
       get().activeConfig === activeConfig && get().connectionGen === connectionGen
+    const isCommit = verb === 'commit'
+    if (isCommit) set({ isCommittingTxn: true })
     try {
-      const state = await sendForTab<TxnState>(get, 'transaction', () => ipc.txn[verb]())
+      const work = isCommit ? 'commit' : undefined
+      const state = await sendForTab<TxnState>(get, TRANSACTION, () => ipc.txn[verb](), work)
       if (isSameSession()) set({ txnState: state })
+      if (isCommit && wasCancelled(TRANSACTION)) tell('The transaction is saved', SAVED_ANYWAY)
     } catch (error) {
       console.error(`[ketrel] ${verb}Txn failed`, error)
       const commit = { loss: lossOf(error), commitLike: true }
       const { phase, message } = classifyFailure(errorText(error), commit)
-      const isUnknown = verb === 'commit' && phase === 'unknown'
+      const isUnknown = isCommit && phase === 'unknown'
       // The server has reported the end of the transaction, so only a part of the rollback failed.
       const isPart = verb === 'rollback' && !commit.loss && get().txnState === 'none'
       const known = isPart ? 'Not everything was rolled back' : failureTitle
       const title = isUnknown ? phaseLabel(phase) : known
-      const detail = isUnknown ? message : errorText(error)
-      useUpdateToasts.getState().push({ tone: 'warn', title, detail, actions: [] })
+      const isUndone = isCommit && !commit.loss && get().txnState === 'none'
+      const reason = isUndone ? `${errorText(error)}. ${NOTHING_SAVED}` : errorText(error)
+      tell(title, isUnknown ? message : reason)
+    } finally {
+      if (isCommit) set({ isCommittingTxn: false })
     }
   }
 
   return {
     txnState: 'none',
+    isCommittingTxn: false,
     runQuery,
     cancelQuery: () => {
       const phase = activeTab(get())?.queryLifecycle.phase
@@ -273,6 +283,10 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       }
     },
   }
+}
+
+function tell(title: string, detail: string): void {
+  useUpdateToasts.getState().push({ tone: 'warn', title, detail, actions: [] })
 }
 
 function targetOf(

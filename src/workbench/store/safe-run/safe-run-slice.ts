@@ -21,7 +21,8 @@ import { safeRunPending, type SafeRunState } from './safe-run-state'
 import { errorText } from '../../../shared/errors/error-text'
 import { noticesOf } from '../../../shared/errors/failure-notices'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
-import { executingTabId, sendForTab } from '../query/primary-requests'
+import { SAVED_ANYWAY } from '../query/cancel-unseen-write'
+import { executingTabId, sendForTab, wasCancelled } from '../query/primary-requests'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
 import { resolveRunTarget, trustedCaret } from '../query/run-target'
 import type { Session, SliceOf } from '../session'
@@ -140,12 +141,14 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     patchRun(run, { phase: 'finishing', finishing: action, notice: null })
     try {
       const request = { runId, action }
-      const outcome = await sendForTab(get, run.tabId, () => ipc.query.safeRunFinish(request))
+      const send = () => ipc.query.safeRunFinish(request)
+      const outcome = await sendForTab(get, run.tabId, send, 'commit')
       rememberTxnState(run, outcome)
       if (outcome.outcome === 'rolledBack') patchRun(run, ended('rolledBack', outcome.reason))
       else {
         // The reply may come after the connection was given up. It still says that the changes are saved.
-        patchRun(run, ended('committed', 'user'))
+        const notice = wasCancelled(run.tabId) ? SAVED_ANYWAY : null
+        patchRun(run, { ...ended('committed', 'user'), notice })
         publish(run.tabId, report)
       }
     } catch (error) {

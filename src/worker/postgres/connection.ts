@@ -9,11 +9,7 @@ import {
   insecureTlsWarning,
   isUnverifiedTlsMode,
 } from '../../shared/connections/tls-policy'
-import {
-  beforeSending,
-  ConnectionLostError,
-  isConnectionLostError,
-} from '../../shared/errors/connection-lost'
+import { beforeSending, ConnectionLostError } from '../../shared/errors/connection-lost'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { errorText } from '../../shared/errors/error-text'
 import { isServerAnswer, isSqlstate } from '../../shared/errors/server-answer'
@@ -41,7 +37,7 @@ import {
 } from './guarded-run'
 import { LeftoverSessions, STARTED_AT } from './leftover-session'
 import { Notices } from './notices'
-import { findPooling, refuseSessionStatement } from './pooling'
+import { assertKeepsTransactions, findPooling, refuseSessionStatement } from './pooling'
 import { readBounded } from './reads'
 import { PostgresSession, type SessionOwner, type SessionRole } from './session'
 import { REACHES_FILES, refuseHiddenSql } from './refuse-hidden-sql'
@@ -162,12 +158,11 @@ export class PostgresConnection {
     const primary = new PostgresSession('primary', first, this.#owner)
     let aux: PostgresSession | undefined
     try {
-      const [version, opened] = await bothOrFailure(
-        this.#prepare(primary),
-        this.#prepareAux(second),
-      )
+      const preparing = this.#prepare(primary)
+      const [version, opened] = await bothOrFailure(preparing, this.#prepareAux(second, preparing))
       aux = opened
       const pooling = await findPooling(aux ? [primary, aux] : [primary])
+      if (pooling === 'transaction') await assertKeepsTransactions(primary)
       await this.#leftovers.end(config, aux ?? primary, this.#cancelTimeoutMs)
       const sessions = aux ? [primary, aux] : [primary]
       // One after the other: they might create the same things.
@@ -428,17 +423,23 @@ export class PostgresConnection {
         if (sessions.aux) throw error // the session still exists, so the error is the server's
       }
     }
-    const { auxRefusedAt = 0 } = sessions
-    if (Date.now() - auxRefusedAt < REFUSAL_HOLDS_MS) return undefined
     // Servers and proxies close sessions that were idle for long. The user's transaction must not end for that.
-    const aux = await this.#openAux(this.#current()).catch(async (error: unknown) => {
-      if (!isConnectionLostError(error) || isServerAnswer(errorInfoOf(error))) throw error
+    if (sessions.auxRefusedAt === undefined) return this.#addAux(this.#current())
+    if (Date.now() - sessions.auxRefusedAt >= REFUSAL_HOLDS_MS) {
+      sessions.auxRefusedAt = Date.now()
+      void this.#addAux(sessions).catch(() => {}) // nobody waits for it
+    }
+    return undefined
+  }
+
+  async #addAux(sessions: Sessions): Promise<PostgresSession | undefined> {
+    const aux = await this.#openAux(sessions)
+    const { primary } = sessions
+    if (!aux && this.#sessions === sessions && !primary.isBusy) {
       // A dead line has taken the user's session along, and then the whole connection is opened anew.
-      const { primary } = this.#current()
-      if (!primary.isBusy) await this.#probe(primary)
+      await this.#probe(primary)
       this.#current()
-      throw new Error(NO_SIDE_SESSION)
-    })
+    }
     if (this.#sessions === sessions) {
       sessions.aux = aux
       sessions.auxRefusedAt = aux ? undefined : Date.now()
@@ -462,17 +463,33 @@ export class PostgresConnection {
     }
   }
 
-  /** Undefined when the server lets no further session of this login in. */
-  async #prepareAux(dialing: Promise<DialedSession>): Promise<PostgresSession | undefined> {
+  /**
+   * Undefined when there is no second session to be had: the server refuses or closes it, or a pooler has none left
+   * and lets it wait. The user's own session does without.
+   */
+  async #prepareAux(
+    dialing: Promise<DialedSession>,
+    first: Promise<unknown> = Promise.resolve(),
+  ): Promise<PostgresSession | undefined> {
     let aux: PostgresSession | undefined
+    let isGivenUp = false
+    const preparing = dialing.then(async (dialed) => {
+      aux = new PostgresSession('aux', dialed, this.#owner)
+      if (isGivenUp) aux.destroy()
+      else await this.#prepare(aux)
+    })
+    preparing.catch(() => {}) // it may fail while the first is still waited for
+    await first.catch(() => {})
     try {
-      aux = new PostgresSession('aux', await dialing, this.#owner)
-      await this.#prepare(aux)
+      const withinMs = SECOND_SESSION_WITHIN_MS + ROUND_TRIPS_OF_A_LOGIN * this.#roundTripMs
+      if (!(await settledWithin(withinMs, preparing))) throw new Error(`no answer in ${withinMs}ms`)
+      await preparing
       return aux
     } catch (error) {
-      await aux?.end()
-      if (errorInfoOf(error)?.code === TOO_MANY_CONNECTIONS) return undefined
-      throw error
+      isGivenUp = true
+      aux?.destroy()
+      console.error(`[ketrel] no second postgres session: ${errorText(error)}`)
+      return undefined
     }
   }
 
@@ -681,7 +698,7 @@ async function exchangeTimeout(session: PostgresSession, timeout: string): Promi
 const REFUSAL_HOLDS_MS = 60_000
 const ROUND_TRIPS_OF_A_LOGIN = 8 // with TLS, and a question after it
 const LONGEST_ROUND_TRIP_MS = 1_000
-const TOO_MANY_CONNECTIONS = '53300'
+const SECOND_SESSION_WITHIN_MS = 3_000
 const INSUFFICIENT_PRIVILEGE = '42501'
 // On a session that nothing has prepared, so that every name says by itself that the server's own is meant.
 const IS_WORKING = `SELECT FROM pg_catalog.pg_stat_activity
@@ -725,8 +742,6 @@ const PREPARE_WITHOUT_CATALOGUES_SQL = prepareSql({
   activity: 'pg_stat_get_activity(pg_backend_pid())',
 })
 
-const NO_SIDE_SESSION =
-  'The session for reads beside your own was closed, and another could not be opened. Try again in a moment.'
 const ONE_SESSION_IN_USE =
   'This login may open only one session, and your transaction has it. Commit or roll back first.'
 

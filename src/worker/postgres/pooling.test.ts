@@ -159,3 +159,22 @@ describe.each(['session', 'transaction'] as const)('behind a pooler by %s', (mod
     await worker.query('COMMIT')
   })
 })
+
+test('a pooler that has one session left is used with one', async () => {
+  const database = await createPostgresDatabase('postgres18')
+  const settings = servers.pgbouncer.session
+  const others = Array.from({ length: 5 }, () => new pg.Client({ ...settings, database }))
+  for (const other of others) {
+    await other.connect()
+    await other.query('SELECT 1')
+  }
+  try {
+    const config = postgresConfig('postgres18', database, settings)
+    await worker.ask('connect', { config })
+    await expect(worker.query('SELECT 1')).resolves.toMatchObject({ rows: [[1]] })
+    const { result } = await worker.ask('sidebandQuery', { sql: 'SELECT 2' })
+    expect(result).toMatchObject({ rowCount: 1 })
+  } finally {
+    await Promise.all(others.map((other) => other.end()))
+  }
+})

@@ -2,6 +2,7 @@
 // the pool changes what other programs may do and see, even after we are gone.
 
 import type { Pooling } from '../../shared/connections/pooling'
+import { errorText } from '../../shared/errors/error-text'
 import { heldInSession } from '../../shared/sql/held-in-session'
 import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import type { PostgresSession } from './session'
@@ -28,6 +29,20 @@ export async function findPooling(
     }
   }
   return 'session'
+}
+
+/** Fails when the pooler lends its sessions for single statements: nothing that belongs together could be saved. */
+export async function assertKeepsTransactions(session: PostgresSession): Promise<void> {
+  try {
+    await session.run('BEGIN')
+    await session.run('ROLLBACK')
+  } catch (cause) {
+    throw new Error(
+      `The pooler refuses transactions, and Ketrel cannot work without them: ${errorText(cause)}. ` +
+        'Connect to the server itself, or let the pooler pool by transaction or session.',
+      { cause },
+    )
+  }
 }
 
 /** Fails for a statement that would leave something in a session which the next transaction may not get. */

@@ -152,6 +152,19 @@ test.each<[string, object, object, Loss?]>([
   expect(run()).toMatchObject({ ...expected, finishing: null })
 })
 
+test('a run that meets a lost connection says what the worker says: none was open', async () => {
+  const { store, bridge, run, loseConnection } = await connected()
+  const running = store().runSafeRun({ sql: statement, gated: true })
+  const start = await bridge.held('query.safeRun')
+  loseConnection()
+  start.fail('Nothing was changed. Reconnected: try again.', 'undone')
+  await running
+  expect(run()).toMatchObject({
+    ...{ phase: 'failed', outcomeUnknown: false },
+    error: 'Nothing was changed. Reconnected: try again.',
+  })
+})
+
 test('a connection lost during the commit leaves it unknown until the answer comes', async () => {
   const { store, bridge, run, review, loseConnection } = await connected()
   await review()

@@ -124,7 +124,10 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       const report = await sendForTab(get, tabId, () => ipc.query.safeRun(request))
       if (isWaiting() && get().connectionGen === connectionGen) {
         patchRun(run, { phase: 'review', report })
-      } else rollBackUnseen(report)
+      } else {
+        rollBackUnseen(report)
+        if (isWaiting()) patchRun(run, endOfLostRun(run))
+      }
     } catch (error) {
       if (isWaiting()) {
         patchRun(run, { phase: 'failed', error: errorText(error), notices: noticesOf(error) })
@@ -209,7 +212,9 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     if (!session.tabs.some(({ id }) => id === run.tabId)) {
       if (safeRunPending(run)) void rollBack('tab')
       else set({ safeRun: null })
-    } else if (safeRunPending(run) && isLost(run, session)) patchRun(run, endOfLostRun(run))
+    } else if (safeRunPending(run) && run.phase !== 'running' && isLost(run, session)) {
+      patchRun(run, endOfLostRun(run)) // one that has not run yet hears from the worker how it ended
+    }
   })
 
   return {

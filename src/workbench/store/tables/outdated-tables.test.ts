@@ -38,10 +38,9 @@ test('an open table notices what changed elsewhere, and what a rollback took bac
     expect(isDue()).toBe(true)
     store().setActiveTab(table)
     store().updateCell(0, 1, 'Cid')
-    expect(isDue()).toBe(false) // the edit belongs to the rows that are shown
-    store().revertPendingEdits()
     expect(isDue()).toBe(true)
     expect(await refresh()).toEqual([[2, 'Bo']])
+    expect(store().pendingEditsByTab.get(table)).toMatchObject([{ newValue: 'Cid' }])
   } finally {
     await server.close()
   }

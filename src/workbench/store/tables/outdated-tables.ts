@@ -56,12 +56,11 @@ export function followTransactions(store: SessionStore): void {
 }
 
 /**
- * Whether the tab's rows should be read again now. Not while it has staged edits, which belong to the rows
- * that are shown, and not within a transaction: a read that fails, such as of a table that was dropped in it,
- * would undo the user's work.
+ * Whether the tab's rows should be read again now. Not within a transaction: a read that fails, such as of a table
+ * that was dropped in it, would undo the user's work.
  */
 export function shouldReload(session: Session, tabId: string | undefined): boolean {
-  const { tabs, connectionState, schemaLoading, txnState, safeRun, pendingEditsByTab } = session
+  const { tabs, connectionState, schemaLoading, txnState, safeRun } = session
   const tab = tabs.find(({ id }) => id === tabId)
   return (
     tab?.isOutdated === true &&
@@ -69,7 +68,6 @@ export function shouldReload(session: Session, tabId: string | undefined): boole
     !schemaLoading &&
     txnState === 'none' &&
     !safeRunPending(safeRun) &&
-    !pendingEditsByTab.has(tab.id) &&
     !tabs.some(({ queryLifecycle }) => holdsPrimary(queryLifecycle))
   )
 }

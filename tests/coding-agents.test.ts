@@ -43,7 +43,9 @@ test('the chosen program says what it offers, and is told what the user chose', 
       await page.getByText('(or codex.exe / .cmd on Windows)').waitFor()
   }
   await page.getByText('Signed in · ChatGPT Pro 20x Subscription').waitFor()
-  await page.getByRole('button', { name: 'Model: Codex · GPT-6 Astra' }).waitFor()
+  await page
+    .getByRole('button', { name: 'Model: Codex · GPT-6 Astra' })
+    .waitFor({ timeout: 100_000 }) // it starts the agent anew
   await choose('Reasoning', 'High')
   await choose('Speed', 'Fast')
 

@@ -44,6 +44,14 @@ async function questionTakesKeys(page: Page, taken: boolean): Promise<void> {
   )
 }
 
+/** Lets a script of the page go elsewhere; 'blob' is a document that it made itself. */
+function leave(page: Page, address: string): Promise<void> {
+  return page.evaluate((address) => {
+    const own = URL.createObjectURL(new Blob(['<p>Your password?</p>'], { type: 'text/html' }))
+    setTimeout(() => location.assign(address === 'blob' ? own : address))
+  }, address)
+}
+
 async function beginTransaction(page: Page): Promise<void> {
   await connectInWindow(page, await createPostgresDatabase('postgres18'))
   await page.locator('.monaco-editor .view-lines').click()
@@ -117,9 +125,10 @@ test('a page that is stopped on its way is loaded again', async () => {
   const { page } = await start()
   const devTools = await page.context().newCDPSession(page)
   for (const part of ['**/index.html', '**/assets/*.js']) {
+    await page.waitForLoadState()
     let isHeld = false
     await page.route(part, () => void (isHeld = true), { times: 1 }) // it gets no answer
-    await page.evaluate(() => void setTimeout(() => location.assign('about:blank')))
+    await leave(page, 'about:blank')
     await vi.waitUntil(() => isHeld)
     await devTools.send('Page.stopLoading') // as Escape does
     await page.getByRole('heading', { name: 'New connection' }).waitFor()
@@ -232,21 +241,20 @@ test('a browser that is killed comes back with the page', async () => {
 
 test('nothing but the workbench loads in the window', async () => {
   const { page, dataFolder } = await start()
-  const leave = (address: string) =>
-    page.evaluate((address) => void setTimeout(() => location.assign(address)), address)
-  await leave('https://example.com/')
-  await leave('/first-paint.js')
-  await leave(`file://${dataFolder}/`)
-  await page.waitForTimeout(500)
+  await page.waitForLoadState()
+  await leave(page, `file://${dataFolder}/`) // asks nobody, so one that does must come after it
+  for (const address of ['https://example.com/', 'https://ketrel.invalid/first-paint.js']) {
+    const answered = page.waitForResponse(address)
+    await Promise.all([answered, leave(page, address)])
+    expect((await answered).status()).toBe(204)
+  }
   expect(page.url()).toBe('https://ketrel.invalid/index.html')
   // These load without a request that could be refused.
   for (const address of ['about:blank', 'blob']) {
-    const back = page.waitForEvent('load', () => page.url().startsWith('https:'))
-    await page.evaluate((address) => {
-      const own = URL.createObjectURL(new Blob(['<p>Your password?</p>'], { type: 'text/html' }))
-      setTimeout(() => location.assign(address === 'blob' ? own : address))
-    }, address)
-    await back
+    await Promise.all([
+      page.waitForEvent('load', () => page.url().startsWith('https:')),
+      leave(page, address),
+    ])
     await page.getByRole('heading', { name: 'New connection' }).waitFor()
   }
   const outside = await page.evaluate(async () => {

@@ -30,7 +30,7 @@ test('a support bundle is read first and then saved as it was shown', async () =
   await page.keyboard.type(file)
   await screen.press('Enter')
   await dialog.getByText(`Saved to ${file}`).waitFor()
-  expect(await save.evaluate((button) => button === document.activeElement)).toBe(true)
+  await expect.poll(() => save.evaluate((button) => button === document.activeElement)).toBe(true)
   const names = execFileSync('python3', ['-m', 'zipfile', '-l', file], { encoding: 'utf8' })
   expect(names).toMatch(/README\.txt[^]*connections\.json[^]*logs\/main\.log[^]*errors\.txt/)
 })

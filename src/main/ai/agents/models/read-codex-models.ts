@@ -10,7 +10,7 @@ import type { CodexServer } from '../codex/codex-server'
 import { codexEnvironment } from '../process/agent-environment'
 import { parseLine } from '../process/parse-line'
 
-const LIMIT_MS = 25_000
+const LIMIT_MS = 60_000 // on a busy machine its start alone takes long
 const MAX_PAGES = 20
 const REFRESH_WITHIN_MS = 3_000
 const LOOK_EVERY_MS = 100

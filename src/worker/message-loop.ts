@@ -7,6 +7,7 @@ import {
 } from '../shared/errors/connection-lost'
 import { errorInfoOf } from '../shared/errors/error-info'
 import { errorText } from '../shared/errors/error-text'
+import { lossOf } from '../shared/errors/loss'
 import { noticesOf } from '../shared/errors/failure-notices'
 import { isServerAnswer } from '../shared/errors/server-answer'
 import { readWorkerRequest } from '../shared/protocol/read-worker-request'
@@ -94,6 +95,7 @@ function errorReply(
   const isKnown = thrown instanceof ConnectionLostError && thrown.unsent === true
   const isUnsent = isLost && (isKnown || isNowhere)
   const notices = noticesOf(thrown)
+  const maybeApplied = lossOf(thrown) === 'maybe-applied'
   const txnState = !isLost && runsOnPrimary(kind) && session.sql?.getTxnState()
   return {
     kind: 'error',
@@ -104,6 +106,7 @@ function errorReply(
     ...(isLost && session.sql?.lostDuringTransaction() && { txnLost: true }),
     ...(isUnsent && { unsent: true as const }),
     ...(txnState && { txnState }),
+    ...(maybeApplied && { maybeApplied }),
     ...(notices.length > 0 && { notices: [...notices] }),
   }
 }

@@ -3,7 +3,8 @@ import type { ConnectionConfig } from '../../src/shared/connections/connection-c
 import { servers } from './servers'
 
 /** The accounts differ in the settings that they have and may change, see `scripts/clickhouse/config.xml`. */
-export type ClickhouseAccount = 'ketrel' | 'reader' | 'careful_reader' | 'older' | 'older_reader'
+export type ClickhouseAccount =
+  'ketrel' | 'reader' | 'careful_reader' | 'older' | 'older_reader' | 'analyst' | 'careful_analyst'
 
 /** Creates an empty database and returns its name. The server is thrown away, so nobody has to drop it. */
 export async function createClickhouseDatabase(): Promise<string> {

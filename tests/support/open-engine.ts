@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { newDataFolder, startApplication, type RunningApplication } from './application'
+import { createClickhouseDatabase } from './clickhouse'
 import { connectInWindow } from './connect-in-window'
 import { createMariaDbDatabase } from './mariadb'
 import { createPostgresDatabase, servers } from './servers'
@@ -27,6 +28,17 @@ const openers = {
     await page.getByLabel('Host').fill(host)
     await page.getByLabel('Port').fill(String(port))
     await page.getByLabel('Database').fill(await createMariaDbDatabase())
+    await page.getByLabel('User').fill(user)
+    await page.getByLabel('Password').fill(password)
+    await page.getByRole('button', { name: 'Connect', exact: true }).click()
+  },
+
+  async ClickHouse(page: Page) {
+    const { host, port, user, password } = servers.clickhouse
+    await page.getByRole('radio', { name: 'ClickHouse' }).click()
+    await page.getByLabel('Host').fill(host)
+    await page.getByLabel('Port').fill(String(port))
+    await page.getByLabel('Database').fill(await createClickhouseDatabase())
     await page.getByLabel('User').fill(user)
     await page.getByLabel('Password').fill(password)
     await page.getByRole('button', { name: 'Connect', exact: true }).click()

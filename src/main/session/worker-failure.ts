@@ -7,12 +7,10 @@ import type { WorkerError } from '../../shared/protocol/worker-response'
 
 /** Makes an error of the worker's reply. It carries the codes of the original error, which explain a failed connect. */
 export function workerFailure(reply: WorkerError): Error {
-  const { message, info, fatal, txnLost, unsent, unanswered, notices } = reply
+  const { message, info, fatal, txnLost, unsent, unanswered, maybeApplied, notices } = reply
   if (!fatal) {
-    return withNotices(
-      Object.assign(errorWithLoss(message, unanswered && 'dropped'), info),
-      notices,
-    )
+    const loss = unanswered ? 'dropped' : maybeApplied && 'maybe-applied'
+    return withNotices(Object.assign(errorWithLoss(message, loss), info), notices)
   }
   const { name: _, ...codes } = info ?? {}
   const lost = Object.assign(new ConnectionLostError(message), codes)

@@ -4,7 +4,7 @@
 
 const LOSSES = [
   'undone', // the transaction died with its connection, or the statement was never sent
-  'maybe-applied', // the statement may have changed something before the connection dropped
+  'maybe-applied', // the statement may have changed something before the connection dropped, or before it was stopped
   'dropped', // the connection dropped; only the sender knows whether the statement just read
 ] as const
 export type Loss = (typeof LOSSES)[number]

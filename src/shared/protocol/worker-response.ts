@@ -93,6 +93,7 @@ const error = message('error', {
   txnLost: z.boolean().optional(), // with an open transaction, so its changes are lost
   unsent: z.literal(true).optional(), // it was gone before, so nothing of the request has reached the server
   unanswered: z.literal(true).optional(), // the worker died, or stayed silent, while it was at work
+  maybeApplied: z.literal(true).optional(), // it was stopped, but may have changed something
   txnState: TxnState.optional(), // in which the failure has left the user's session
   notices: z.array(PgNotice).optional(),
 })

@@ -1,4 +1,6 @@
+import type { PgNotice } from '../../shared/results/query-result'
 import { plural } from '../../shared/plural'
+import { NoticeList } from './notice-list'
 import { RunOutcomePanel } from './run-status/run-outcome-panel'
 import { hasPartialResults } from '../store/query/error-view'
 import { SAFE_RUN_BLOCKED_NOTE } from '../store/safe-run/safe-run-slice'
@@ -25,7 +27,7 @@ export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
       <RunOutcomePanel lifecycle={queryLifecycle} error={queryError ?? ''}>
         {isHeldBack && <ShowSafeRun />}
         {!isHeldBack && hasPartialResults(tab) && <EarlierStatements count={queryResults.length} />}
-        {queryLifecycle.notices && <ShowNotices tabId={id} count={queryLifecycle.notices.length} />}
+        {queryLifecycle.notices && <Notices tabId={id} notices={queryLifecycle.notices} />}
       </RunOutcomePanel>
       <div className="flex flex-col gap-3 px-4 pb-4">
         {kind === 'sql' && phase === 'failed' && queryError && queryErrorSql && (
@@ -66,8 +68,10 @@ function ShowSafeRun() {
   )
 }
 
-/** Leads to what the server sent before the failure. */
-function ShowNotices({ tabId, count }: { tabId: string; count: number }) {
+/** Shows what was remarked before the failure, or leads to it when it is long. */
+function Notices({ tabId, notices }: { tabId: string; notices: readonly PgNotice[] }) {
+  const count = notices.length
+  if (count === 1) return <NoticeList notices={notices} />
   const show = () => useWorkbench.getState().setResultView(tabId, 'message')
   return (
     <Button type="button" size="sm" onClick={show}>

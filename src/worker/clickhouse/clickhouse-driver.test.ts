@@ -221,6 +221,52 @@ test('a cancel ends the request and the statement on the server', async () => {
   await expect.poll(() => running(aside)).toBe(0)
 })
 
+test('a stopped write says what goes on or has stayed', async () => {
+  await worker.query('CREATE TABLE big (id UInt32) ORDER BY id')
+  await worker.query('INSERT INTO big SELECT number FROM numbers(1000)')
+  const undone = `SELECT count() FROM system.mutations WHERE database = '${database}' AND NOT is_done`
+  const deleting = worker.query('DELETE FROM big WHERE id < 500 AND sleepEachRow(0.002) = 0')
+  await expect.poll(() => runOnClickhouse(database, undone)).toEqual([[1]])
+  expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
+  const failure = await deleting.catch((error: unknown) => error)
+  expect(failure).toMatchObject({ reply: { maybeApplied: true } })
+  expect(String(failure)).toContain('Cancelled. The server goes on deleting in the background')
+  await expect.poll(() => runOnClickhouse(database, undone), { timeout: 20_000 }).toEqual([[0]])
+  expect(await runOnClickhouse(database, 'SELECT count() FROM big')).toEqual([[500]])
+
+  await connect({}, 1_000)
+  const slowly = 'sleepEachRow(0.002) = 0 SETTINGS max_block_size = 10'
+  await expect(
+    worker.query(`INSERT INTO big SELECT number FROM numbers(5000) WHERE ${slowly}`),
+  ).rejects.toThrow('The time limit was reached. Rows that were inserted until then may have')
+})
+
+test.each<ClickhouseAccount>(['analyst', 'careful_analyst'])(
+  'a cancel without the right to kill: %s',
+  async (user) => {
+    await connect({ user })
+    const running = `SELECT query_id FROM system.processes
+      WHERE user = '${user}' AND position(query, '${database}') > 0`
+    const slow = worker.query(
+      `SELECT '${database}', count() FROM numbers(100000000000) WHERE sipHash64(number) = 1`,
+    )
+    await expect.poll(() => runOnClickhouse(database, running)).toHaveLength(1)
+    expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
+    const failure = await slow.catch((error: unknown) => error)
+    expect(String(failure)).toContain(cancelled)
+    if (user === 'analyst') {
+      await expect.poll(() => runOnClickhouse(database, running)).toEqual([])
+      return
+    }
+    // This one may not even replace its own statement.
+    expect(failure).toMatchObject({
+      reply: { notices: [{ message: expect.stringContaining('The server goes on') as string }] },
+    })
+    const [[id] = []] = await runOnClickhouse(database, running)
+    await runOnClickhouse(database, `KILL QUERY WHERE query_id = '${String(id)}' SYNC`)
+  },
+)
+
 test('what the engine does not have', async () => {
   expect(await worker.ask('beginTxn', {})).toMatchObject({ state: 'none' })
   await expect(

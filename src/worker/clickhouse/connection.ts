@@ -14,6 +14,7 @@ import { ACCOUNT_SETTINGS, readAccountSettings, type AccountSettings } from './a
 import { createClickhouseClient } from './client'
 import { friendlyError } from './errors'
 import { FORMAT, readTable, readText, readToEnd } from './response'
+import { stoppedStatement } from './stopped-statement'
 
 const LEAVE_OUT_FORMAT = 'Leave out FORMAT: the rows are read column by column.'
 const KILL_TIMEOUT_MS = 5_000
@@ -38,6 +39,12 @@ export interface Batch extends ExportBatch {
   readonly writtenRows?: number // only of a statement that returns no rows
 }
 
+interface Running {
+  readonly queryId: string
+  readonly abort: AbortController
+  isToldToStop?: Promise<boolean> // whether the server took the request
+}
+
 interface Session {
   readonly client: ClickHouseClient
   readonly isReadOnly: boolean
@@ -47,7 +54,7 @@ interface Session {
 export class ClickhouseConnection {
   statementTimeoutMs = 0
   #session: Session | undefined
-  readonly #running = new Map<Lane, { queryId: string; abort: AbortController }>()
+  readonly #running = new Map<Lane, Running>()
 
   /** The EXPLAIN keyword, with the option that makes this server indent its answer. */
   get explain(): string {
@@ -100,7 +107,7 @@ export class ClickhouseConnection {
     const write = isReadOnly || access !== 'user' ? clickhouseWriteReason(sql) : null
     if (write !== null && isReadOnly) throw new ReadOnlyViolationError(write)
     if (write !== null) throw new Error(`${ONLY_READS_HERE} (${write} is not allowed)`)
-    const running = { queryId: crypto.randomUUID(), abort: new AbortController() }
+    const running: Running = { queryId: crypto.randomUUID(), abort: new AbortController() }
     const { signal } = running.abort
     if (lane) this.#running.set(lane, running)
     try {
@@ -132,7 +139,11 @@ export class ClickhouseConnection {
         stream.destroy()
       }
     } catch (error) {
-      throw signal.aborted ? new Error(CANCELLED_BY_USER, { cause: error }) : friendlyError(error)
+      const reason = signal.aborted
+        ? new Error(CANCELLED_BY_USER, { cause: error })
+        : friendlyError(error)
+      const isToldToStop = (await running.isToldToStop) ?? true
+      throw stoppedStatement(reason, { sql, changes: !returnsRows(sql), isToldToStop })
     } finally {
       if (lane && this.#running.get(lane) === running) this.#running.delete(lane)
     }
@@ -142,12 +153,25 @@ export class ClickhouseConnection {
   async cancel(lane: Lane): Promise<boolean> {
     const running = this.#running.get(lane)
     if (!running) return false
+    running.isToldToStop = this.#stopOnServer(running.queryId)
     running.abort.abort()
-    const sql = `KILL QUERY WHERE query_id = ${CLICKHOUSE.literal(running.queryId)} ASYNC`
-    await this.#open()
-      .client.command({ query: sql, abort_signal: AbortSignal.timeout(KILL_TIMEOUT_MS) })
-      .catch(() => {}) // not every user may kill, and most statements end with their request
+    await running.isToldToStop
     return true
+  }
+
+  /** The server would go on with a statement whose request has ended. */
+  async #stopOnServer(queryId: string): Promise<boolean> {
+    const { client } = this.#open()
+    const tell = (command: Parameters<typeof client.command>[0]) =>
+      client.command({ ...command, abort_signal: AbortSignal.timeout(KILL_TIMEOUT_MS) }).then(
+        () => true,
+        () => false,
+      )
+    const kill = `KILL QUERY WHERE query_id = ${CLICKHOUSE.literal(queryId)} ASYNC`
+    if (await tell({ query: kill })) return true
+    // Not every account may kill, but each may put another statement in the place of its own.
+    const replace = { clickhouse_settings: { replace_running_query: 1 as const } }
+    return tell({ query: 'SELECT 1', query_id: queryId, ...replace })
   }
 
   #open(): Session {

@@ -1,5 +1,6 @@
 import { CircleAlert, CircleSlash, TriangleAlert, Unplug } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { engineCaps } from '../../../shared/engines/engine-caps'
 import {
   formatElapsed,
   type QueryLifecycle,
@@ -11,6 +12,7 @@ import { writeTarget } from '../../store/query/write-target'
 import { Button } from '../../ui/button'
 import { CodeBlock } from '../../ui/code-block'
 import { LongText } from '../../ui/long-text'
+import { RunningMutations } from './running-mutations'
 
 export interface RunOutcomePanelProps {
   lifecycle: QueryLifecycle | undefined
@@ -50,14 +52,17 @@ export function RunOutcomePanel({ lifecycle, error: told, children }: RunOutcome
       {phase === 'disconnected' && (
         <p className="text-fg-2">Run it again once the connection is back.</p>
       )}
-      {phase === 'unknown' && <WhatToCheck sql={lifecycle?.sql ?? ''} />}
+      {phase === 'unknown' && <WhatToCheck {...lifecycle} />}
       {children}
     </section>
   )
 }
 
-function WhatToCheck({ sql }: { sql: string }) {
+function WhatToCheck({ sql = '', startedAt }: Pick<QueryLifecycle, 'sql' | 'startedAt'>) {
   const isConnected = useSession((session) => session.connectionState === 'connected')
+  const hasMutations = useSession(
+    ({ activeConfig }) => engineCaps(activeConfig?.engine).asyncMutations,
+  )
   const target = writeTarget(sql)
   function openTarget({ schema, table }: NonNullable<typeof target>) {
     const { currentSchema, openTable } = useSession.getState()
@@ -79,6 +84,9 @@ function WhatToCheck({ sql }: { sql: string }) {
         >
           Check the data
         </Button>
+      )}
+      {target && hasMutations && isConnected && startedAt !== undefined && (
+        <RunningMutations target={target} since={startedAt} />
       )}
     </>
   )

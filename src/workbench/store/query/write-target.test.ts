@@ -5,6 +5,7 @@ test.each([
   ['UPDATE ONLY "My Schema"."T" SET a = 1', { schema: 'My Schema', table: 'T' }],
   ['delete from "a.b" where id = 1', { table: 'a.b' }],
   ['TRUNCATE TABLE crm . users', { schema: 'crm', table: 'users' }],
+  ['ALTER TABLE `db`.events DELETE WHERE 1', { schema: 'db', table: 'events' }],
   ['-- why\nINSERT INTO t VALUES (1)', undefined],
   ['SELECT 1', undefined],
 ])('%s writes to %o', (sql, target) => {

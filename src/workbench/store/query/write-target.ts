@@ -1,9 +1,9 @@
 // What a statement writes to, and whether it ends a transaction: asked when its outcome is unknown, to
 // offer a look at the data.
 
-const NAME = String.raw`(?:"((?:[^"]|"")*)"|([A-Za-z0-9_$]+))`
+const NAME = String.raw`(?:"((?:[^"]|"")*)"|\x60?([A-Za-z0-9_$]+)\x60?)`
 const WRITE = new RegExp(
-  String.raw`^\s*(?:insert\s+into|update(?:\s+only)?|delete\s+from(?:\s+only)?|merge\s+into|truncate(?:\s+table)?)\s+` +
+  String.raw`^\s*(?:insert\s+into|update(?:\s+only)?|delete\s+from(?:\s+only)?|merge\s+into|truncate(?:\s+table)?|alter\s+table)\s+` +
     String.raw`(?!only\s)${NAME}(?:\s*\.\s*${NAME})?`,
   'i',
 )

@@ -38,8 +38,9 @@ test('DuckDB reads each kind of file through its view', async () => {
 })
 
 test('a sheet of a workbook is named, and a database is no view', () => {
-  expect(fileReader('/b.xlsx', 'xlsx', "it's")).toBe(`read_xlsx('/b.xlsx', sheet = 'it''s')`)
-  expect(fileReader('/b.xlsx', 'xlsx', '')).toBe("read_xlsx('/b.xlsx')")
+  const named = `read_xlsx('/b.xlsx', sheet = 'it''s', stop_at_empty = false)`
+  expect(fileReader('/b.xlsx', 'xlsx', "it's")).toContain(named)
+  expect(fileReader('/b.xlsx', 'xlsx', '')).toContain("read_xlsx('/b.xlsx', stop_at_empty = false)")
   expect(() => fileReader('/b.duckdb', 'duckdb')).toThrow(
     'A .duckdb file is a database, not a view source.',
   )

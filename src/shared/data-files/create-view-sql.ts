@@ -10,6 +10,9 @@ export function createViewSql(viewName: string, reader: string): string {
   return `CREATE OR REPLACE VIEW ${DUCKDB.quoteIdent(viewName)} AS SELECT * FROM ${reader}`
 }
 
+// DuckDB would look at the first ones only, and leave out what later ones have besides.
+const ALL_DOCUMENTS = `sample_size = -1, dateformat = '%Y-%m-%d'`
+
 /** Returns the call that reads a file, or one sheet of a workbook, to be written after FROM. */
 export function fileReader(path: string, kind: DataFileKind, sheet?: string): string {
   const file = singleQuoted(path)
@@ -21,14 +24,22 @@ export function fileReader(path: string, kind: DataFileKind, sheet?: string): st
     case 'parquet':
       return `read_parquet(${file})`
     case 'json':
-      return `read_json_auto(${file}, format = 'auto')`
+      return `read_json_auto(${file}, format = 'auto', ${ALL_DOCUMENTS})`
     case 'ndjson':
-      return `read_json_auto(${file}, format = 'newline_delimited')`
+      return `read_json_auto(${file}, format = 'newline_delimited', ${ALL_DOCUMENTS})`
     case 'xlsx':
-      return sheet ? `read_xlsx(${file}, sheet = ${singleQuoted(sheet)})` : `read_xlsx(${file})`
+      return sheetReader(sheet ? `${file}, sheet = ${singleQuoted(sheet)}` : file)
     case 'sqlite':
       throw new Error('The tables of a SQLite file are copied, since DuckDB cannot read it.')
     case 'duckdb':
       throw new Error('A .duckdb file is a database, not a view source.')
   }
+}
+
+/**
+ * By itself DuckDB ends a sheet at its first blank row. Blank rows are left out, since a sheet may have a million of
+ * them at its end, as when a whole column has a colour.
+ */
+function sheetReader(sheet: string): string {
+  return `(FROM read_xlsx(${sheet}, stop_at_empty = false) WHERE concat(*COLUMNS(*)) <> '')`
 }

@@ -22,19 +22,24 @@ export interface UndecidedDates {
   readonly deciding: string
 }
 
+export interface ReadingOptions {
+  readonly refused?: readonly string[] // types that do not fit, as has been found
+  readonly onlyDates?: boolean | undefined // numbers stay texts
+}
+
 /**
- * Chooses by all texts that are not blank, among the types that are not `refused`. Undefined for a column that
+ * Chooses by all texts that are not blank. Undefined for a column that
  * stays text, as it does where readers would disagree.
  */
 export function columnReading(
   texts: readonly string[],
-  refused: readonly string[] = [],
+  { refused = [], onlyDates = false }: ReadingOptions = {},
 ): ColumnReading | UndecidedDates | undefined {
   const values = texts.map((text) => text.trim()).filter((text) => text !== '')
   if (values.length === 0) return undefined
   const isAllowed = ({ type }: ColumnReading) => !refused.includes(type)
   const reading =
-    [...PLAIN, ...readingsFor(values)].find(
+    (onlyDates ? DATES : [...PLAIN, ...DATES, ...readingsFor(values)]).find(
       (reading) => isAllowed(reading) && fitsAll(reading, values),
     ) ?? localDates(values)
   return reading && ('deciding' in reading || isAllowed(reading)) ? reading : undefined
@@ -98,6 +103,9 @@ const PLAIN: readonly ColumnReading[] = [
       },
     },
   },
+]
+
+const DATES: readonly ColumnReading[] = [
   { type: 'DATE', pattern: DAY, cast: castTo('DATE') },
   { type: 'TIMESTAMP', pattern: `${DAY}|${moment('1,6')}`, cast: castTo('TIMESTAMP') },
   { type: 'TIMESTAMP_NS', pattern: `${DAY}|${moment('1,9')}`, cast: castTo('TIMESTAMP_NS') },

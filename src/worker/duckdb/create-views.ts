@@ -10,10 +10,10 @@ import {
   uniqueViewNames,
 } from '../../shared/data-files/data-file-names'
 import { csvReader } from './csv-reader'
-import { detectedReader } from './detected-reader'
 import { duckdbError, friendlyError } from './duckdb-error'
 import { fileState } from './file-state'
 import type { ViewSource } from './introspect'
+import { jsonReader } from './json-reader'
 import { copySqliteTable, sqliteTableNames } from './sqlite-tables'
 import { XlsxError, xlsxSheetNames } from './xlsx-sheet-names'
 
@@ -63,8 +63,13 @@ export async function createView(
     await connection.run(createViewSql(view, found?.sql ?? reader))
     return { linesAbove: found?.linesAbove }
   }
-  const detected = await detectedReader(connection, { reader, path, kind }).catch(() => undefined)
-  await connection.run(createViewSql(view, detected ?? reader))
+  if (kind === 'json' || kind === 'ndjson') {
+    const file = { path, view, kind, reader, misfits }
+    const found = await jsonReader(connection, file).catch(() => undefined)
+    await connection.run(createViewSql(view, found ?? reader))
+    return {}
+  }
+  await connection.run(createViewSql(view, reader))
   return {}
 }
 

@@ -6,19 +6,16 @@
 import type { DuckDBConnection } from '@duckdb/node-api'
 import { stat } from 'node:fs/promises'
 import { COMPRESSED } from '../../shared/data-files/data-file-kind'
-import { DUCKDB } from '../../shared/engines/sql-dialect'
 import { singleQuoted } from '../../shared/engines/text-literals'
 import { errorText } from '../../shared/errors/error-text'
 import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
 import { detectHeader } from '../../shared/imports/detect-csv'
-import { columnReading, type ColumnReading } from './column-reading'
 import { columnNames, csvLayout, type CsvLayout, type Quoting } from './csv-layout'
-import { misfitOf, misfitSql, type Misfit, type MisfitColumn } from './misfit'
+import type { Misfit } from './misfit'
 import { textHead } from './text-head'
+import { rowsOf, SAMPLE_CELLS, SAMPLE_ROWS, typedTable } from './typed-table'
 
 const HEAD_BYTES = 1_024 * 1_024
-const SAMPLE_ROWS = 20_480
-const SAMPLE_CELLS = 1_000_000
 /** A file of this size is read once from end to end, so that none of its rows is a surprise later. */
 const CHECKED_BYTES = 64 * 1_024 * 1_024
 const COMPRESSION = 8
@@ -72,7 +69,7 @@ export async function csvReader(
     const separated = { ...layout, ...way, width: Math.max(layout.width, widest) }
     try {
       if (way.isLenient) await assertNothingIsDropped(connection, file.path, separated, isSmall)
-      return { sql: await typedTable(connection, file, separated, isSmall), linesAbove }
+      return { sql: await readerFor(connection, file, separated, isSmall), linesAbove }
     } catch (error) {
       if (/not utf-8 encoded/.test(errorText(error))) throw error
       widest = Math.max(widest, cellsFound(error))
@@ -112,17 +109,17 @@ async function assertNothingIsDropped(
 type Separated = CsvLayout & Way
 
 /** Returns the SQL of the table with its types. Fails where DuckDB cannot separate the cells like this. */
-async function typedTable(
+async function readerFor(
   connection: DuckDBConnection,
   { path, view, misfits }: CsvFile,
   layout: Separated,
   isSmall: boolean,
 ): Promise<string> {
   const rowCount = Math.min(SAMPLE_ROWS, Math.ceil(SAMPLE_CELLS / layout.width))
-  const texts = Array.from({ length: layout.width }, (_, at) => `c${at}`).join(', ')
+  const texts = Array.from({ length: layout.width }, (_, at) => `c${at}`)
   const sample = await rowsOf(
     connection,
-    `SELECT ${texts} ${cells(path, layout, false)} LIMIT ${rowCount}`,
+    `SELECT ${texts.join(', ')} ${cells(path, layout, false)} LIMIT ${rowCount}`,
   )
   const isQuoted = (cell: CsvCell) => /^".*"$/s.test(cell ?? '')
   if (layout.quote === '' && sample.some((row) => row.some(isQuoted))) {
@@ -131,40 +128,13 @@ async function typedTable(
   const hasHeader = detectHeader(sample, { mayHaveGaps: true })
   const names = columnNames(hasHeader ? sample[0]! : [], layout.width)
   const rows = hasHeader ? sample.slice(1) : sample
-  const table = cells(path, layout, hasHeader)
 
-  const met = [...misfits]
-  const columnSql = async (at: number) => {
-    const known = met.filter((misfit) => misfit.at === at)
-    const values = [...rows.map((row) => row[at] ?? ''), ...known.map(({ value }) => value)]
-    const refused = known.map(({ type }) => type)
-    let reading = columnReading(values, refused)
-    if (reading && 'deciding' in reading) {
-      const [decides] = await rowsOf(connection, firstMatch(table, at, reading.deciding))
-      reading = decides?.[0] ? columnReading([...values, decides[0]], refused) : undefined
-    }
-    if (!reading || 'deciding' in reading) return `c${at}`
-    return typedCell(`c${at}`, reading, { view, at, type: reading.type })
-  }
-  const columns: string[] = []
-  for (const at of names.keys()) columns.push(await columnSql(at))
-  // A folder named year=2024 adds a column.
-  const others = `* EXCLUDE (${texts})`
-  for (;;) {
-    const named = columns.map((sql, at) => `${sql} AS ${DUCKDB.quoteIdent(names[at]!)}`)
-    const typed = `(SELECT ${named.join(', ')}, ${others} ${table})`
-    const counts = names.map((name) => `count(${DUCKDB.quoteIdent(name)})`).join(', ')
-    const looked = isSmall ? typed : `(FROM ${typed} LIMIT ${rowCount})`
-    try {
-      await connection.run(`SELECT ${counts} FROM ${looked}`)
-      return typed
-    } catch (error) {
-      const misfit = misfitOf(error)
-      if (!misfit) throw error
-      met.push(misfit)
-      columns[misfit.at] = await columnSql(misfit.at)
-    }
-  }
+  return typedTable(connection, {
+    ...{ view, misfits, names, rows },
+    from: cells(path, layout, hasHeader),
+    cells: texts,
+    checkedRows: isSmall ? undefined : rowCount,
+  })
 }
 
 /** All cells as texts. An empty text in quotes is one, and no NULL. */
@@ -184,23 +154,4 @@ function cells(
     `columns = {${columns}}`,
   ]
   return `FROM read_csv(${singleQuoted(path)}, auto_detect = false, ${options.join(', ')})`
-}
-
-function firstMatch(table: string, at: number, pattern: string): string {
-  return `SELECT c${at} ${table} WHERE regexp_full_match(c${at}, ${singleQuoted(pattern)}) LIMIT 1`
-}
-
-function typedCell(
-  cell: string,
-  { pattern, isExact, cast }: ColumnReading,
-  column: MisfitColumn,
-): string {
-  const text = `trim(${cell})`
-  const fits = [`regexp_full_match(${text}, ${singleQuoted(pattern)})`, isExact?.sql(text)]
-  const value = `CASE WHEN ${fits.filter(Boolean).join(' AND ')} THEN ${cast(text)} END`
-  return `CASE WHEN ${text} <> '' THEN coalesce(${value}, ${misfitSql(column, cell)}) END`
-}
-
-async function rowsOf(connection: DuckDBConnection, sql: string): Promise<CsvCell[][]> {
-  return (await connection.runAndReadAll(sql)).getRowsJson() as CsvCell[][]
 }

@@ -61,6 +61,22 @@ test('a missing extension is downloaded only after a yes', async () => {
   expect(session.getState().connectionState).toBe('connected')
 })
 
+test('when files cannot be opened, those that were open are opened again', async () => {
+  const { session, shown, openDataFiles } = await openStores((config) => {
+    if (JSON.stringify(config.duckdb).includes('latin.csv')) throw new Error('not UTF-8')
+    return opened
+  })
+  await openDataFiles({ files: ['/a.csv'], problems: [] })
+  session.getState().openSqlInNewTab('select * from a')
+  await openDataFiles({ files: ['/latin.csv'], problems: [] })
+  expect(shown().notice?.lines).toEqual(['not UTF-8'])
+  expect(session.getState()).toMatchObject({
+    connectionState: 'connected',
+    activeConfig: { name: 'a.csv' },
+  })
+  expect(session.getState().tabs.map(({ sql }) => sql)).toContain('select * from a')
+})
+
 test('SQL on data files is left only after a question, and comes back with the same files', async () => {
   const picked = { files: ['/a.csv'], problems: [] }
   const { session, bridge, shown, pickAndOpenDataFiles, confirmPendingFiles } = await openStores()

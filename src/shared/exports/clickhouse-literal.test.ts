@@ -35,6 +35,7 @@ async function exported(sql: string, format: ExportFormat): Promise<string> {
 const columns = {
   text: ['String', `'it\\'s \\\\ \\n\\t\\0 é \\\\x41'`],
   bytes: ['String', `unhex('00ff27')`],
+  hex: ['String', `'\\\\xdeadbeef'`],
   hash: ['FixedString(16)', `MD5('a')`],
   maybe: ['LowCardinality(Nullable(String))', 'NULL'],
   big: ['Int128', '-170141183460469231731687303715884105728'],
@@ -83,4 +84,14 @@ test('a hidden value stays a text', () => {
   expect(sqlLiteral('•••', { dataTypeName: 'Array(UInt8)' }, dialectFor('clickhouse'))).toBe(
     `'•••'`,
   )
+})
+
+test('loaded rows are copied as texts, too, unless the result holds bytes', async () => {
+  const column = (sql: string) =>
+    worker
+      .query(sql)
+      .then(({ columns, rows }) => sqlLiteral(rows[0]![0], columns[0]!, dialectFor('clickhouse')))
+  expect(await column(`SELECT '\\\\xdeadbeef' AS hash`)).toBe(`'\\\\xdeadbeef'`)
+  expect(await column(`SELECT ['\\\\xdeadbeef'] AS hashes`)).toBe(`['\\\\xdeadbeef']`)
+  expect(await column(`SELECT unhex('deadbeef') AS hash`)).toBe(`unhex('deadbeef')`)
 })

@@ -1,21 +1,26 @@
 // How is a cell written as a ClickHouse literal? Lists, tuples and maps need their constructors: in
 // an INSERT the server converts no text to them, and a JSON list may stand for a list or a tuple.
 
-import { jsonText } from '../engines/cell-text'
+import { bytesText, jsonText } from '../engines/cell-text'
 import { isClickhouseDocument, withoutWrappers } from '../engines/clickhouse-type'
 import { CLICKHOUSE } from '../engines/sql-dialect'
 import { isJson, jsonTokens } from '../json-text'
 import { typeArguments } from './type-arguments'
 
-/** `type` is the column's type as ClickHouse names it, such as Map(String, Array(UInt8)). */
-export function clickhouseLiteral(value: unknown, type: string): string {
+/**
+ * `type` is the column's type as ClickHouse names it, such as Map(String, Array(UInt8)). With `onlyTexts`,
+ * \x00ff is a text, too.
+ */
+export function clickhouseLiteral(value: unknown, type: string, onlyTexts = false): string {
   if (value === null || value === undefined) return 'NULL'
+  if (value instanceof Uint8Array) return `unhex('${bytesText(value).slice(2)}')`
+  const textLiteral = onlyTexts ? CLICKHOUSE.quoteText : textOrBytes
   if (!isNestedClickhouseType(type)) {
     return typeof value === 'string' ? textLiteral(value) : CLICKHOUSE.literal(value)
   }
   const json = typeof value === 'string' ? value : jsonText(value)
   // A mask that hides the value is not JSON, and is written as a text.
-  return isJson(json) ? new JsonReader(json).literal(type) : textLiteral(json)
+  return isJson(json) ? new JsonReader(json, textLiteral).literal(type) : textLiteral(json)
 }
 
 /** Whether cells of the type are lists or records, or JSON texts of such. */
@@ -42,7 +47,7 @@ function isUtf8(hex: string): boolean {
   }
 }
 
-function textLiteral(text: string): string {
+function textOrBytes(text: string): string {
   return clickhouseBytes(text) ?? CLICKHOUSE.quoteText(text)
 }
 
@@ -51,7 +56,10 @@ class JsonReader {
   readonly #tokens: readonly string[]
   #next = 0
 
-  constructor(json: string) {
+  constructor(
+    json: string,
+    private readonly textLiteral: (text: string) => string,
+  ) {
     this.#tokens = jsonTokens(json)
   }
 
@@ -65,8 +73,8 @@ class JsonReader {
     if (token === '[') return this.#list(type)
     if (token === '{') return type.startsWith('Map(') ? this.#map(type) : this.#record(type)
     if (token === 'null') return 'NULL'
-    if (!token.startsWith('"')) return /^[tf]/.test(token) ? token : scalar(token, type)
-    return scalar(JSON.parse(token) as string, type)
+    if (!token.startsWith('"')) return /^[tf]/.test(token) ? token : this.#scalar(token, type)
+    return this.#scalar(JSON.parse(token) as string, type)
   }
 
   #list(type: string): string {
@@ -107,6 +115,17 @@ class JsonReader {
     return CLICKHOUSE.quoteText(this.#tokens.slice(start, this.#next).join(''))
   }
 
+  /**
+   * Writes numbers of longer types, such as Int128, as texts, which the server converts: as
+   * numbers they would be rounded.
+   */
+  #scalar(text: string, type: string): string {
+    const isNumber = /^U?Int(?:8|16|32|64)$|^B?Float\d+$/.test(type)
+    return isNumber && /^-?(?:\d[\d.]*(?:e[+-]?\d+)?|nan|inf)$/i.test(text)
+      ? text
+      : this.textLiteral(text)
+  }
+
   /** The next token that is a value, a name or a bracket. */
   #peek(): string {
     while (/^[,:]$/.test(this.#tokens[this.#next]!)) this.#next++
@@ -119,15 +138,6 @@ class JsonReader {
     this.#next++
     return true
   }
-}
-
-/**
- * Writes numbers of longer types, such as Int128, as texts, which the server converts: as
- * numbers they would be rounded.
- */
-function scalar(text: string, type: string): string {
-  const isNumber = /^U?Int(?:8|16|32|64)$|^B?Float\d+$/.test(type)
-  return isNumber && /^-?(?:\d[\d.]*(?:e[+-]?\d+)?|nan|inf)$/i.test(text) ? text : textLiteral(text)
 }
 
 function plainType(type: string): string {

@@ -53,12 +53,12 @@ export function insertStart(
 
 export function sqlLiteral(
   value: unknown,
-  { dataTypeName }: Pick<ColumnMeta, 'dataTypeName'>,
+  { dataTypeName, onlyTexts }: Pick<ColumnMeta, 'dataTypeName' | 'onlyTexts'>,
   dialect: SqlDialect = POSTGRES_DIALECT,
 ): string {
   if (value === null || value === undefined) return 'NULL'
   if (dialect.engine === 'postgres') return postgresLiteral(value, dataTypeName)
-  if (dialect.engine === 'clickhouse') return clickhouseLiteral(value, dataTypeName)
+  if (dialect.engine === 'clickhouse') return clickhouseLiteral(value, dataTypeName, onlyTexts)
   if (typeof value === 'string' && HEX_BYTES.test(value) && holdsBytes(dataTypeName, dialect)) {
     return `X'${value.slice(2)}'`
   }

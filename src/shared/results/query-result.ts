@@ -17,6 +17,7 @@ export const ColumnMeta = z.object({
   sourceName: z.string().optional(), // of the table's column, where an alias hides it
   noEquality: z.literal(true).optional(), // an edit cannot compare the column's old value
   rowFields: z.array(RowField).optional(), // each cell is a whole row, or a list of them, as PostgreSQL writes one
+  onlyTexts: z.literal(true).optional(), // a cell such as \x00ff is a text, where it might stand for bytes
   pivotedFrom: z.string().optional(), // the name is itself a value of this column
 })
 export type ColumnMeta = z.infer<typeof ColumnMeta>

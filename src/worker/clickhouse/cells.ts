@@ -9,7 +9,8 @@ import { floatCell } from '../float-cell'
 /** Reads one line; undefined for one that is no row. In `areBytes` each character stands for a byte. */
 type ReadRow = (line: string, areBytes: boolean) => Row | undefined
 
-export function rowReader(types: readonly string[]): ReadRow {
+/** With `bytesApart`, a cell that is no text stays bytes. */
+export function rowReader(types: readonly string[], { bytesApart = false } = {}): ReadRow {
   const converters = types.map(cellConverter)
   const written = types.map(writtenCellReader)
   const needsText = written.some((read) => read !== undefined)
@@ -19,6 +20,10 @@ export function rowReader(types: readonly string[]): ReadRow {
     const texts = needsText ? elementTexts(line) : []
     return row.map((value, at) => {
       if (value === null) return null
+      if (bytesApart && areBytes && typeof value === 'string') {
+        const bytes = bytesOf(value)
+        if (!isUtf8(bytes)) return bytes
+      }
       const cell = areBytes ? readBytes(value) : value
       const read = written[at]
       if (!read) return converters[at]?.(cell) ?? cell

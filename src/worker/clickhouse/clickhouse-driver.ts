@@ -126,7 +126,12 @@ export class ClickhouseDriver implements SqlEngineDriver {
   async *streamQueryForExport(sql: string, params?: unknown[]): AsyncGenerator<ExportBatch> {
     const statement = onlyStatement(sql, 'clickhouse', EXPORT_NEEDS_ONE_STATEMENT)
     if (!returnsClickhouseRows(statement)) throw new Error(EXPORT_NEEDS_ROWS)
-    const options = { access: 'userReads', lane: 'primary', timeoutMs: 0 } as const
+    const options = {
+      access: 'userReads',
+      lane: 'primary',
+      timeoutMs: 0,
+      bytesApart: true,
+    } as const
     yield* this.#connection.run(inline(statement, params), options)
   }
 

@@ -32,6 +32,7 @@ export interface RunOptions {
   readonly access: Access
   readonly lane?: Lane
   readonly timeoutMs?: number | undefined // instead of the connection's
+  readonly bytesApart?: boolean // cells that are no text come as bytes
   readonly ownFormat?: boolean // false refuses a statement that names one
 }
 
@@ -101,7 +102,7 @@ export class ClickhouseConnection {
    */
   async *run(
     sql: string,
-    { access, lane, timeoutMs = this.statementTimeoutMs, ownFormat = true }: RunOptions,
+    { access, lane, timeoutMs = this.statementTimeoutMs, ownFormat = true, bytesApart }: RunOptions,
   ): AsyncGenerator<Batch> {
     const { client, isReadOnly, settings } = this.#open()
     const write = isReadOnly || access !== 'user' ? clickhouseWriteReason(sql) : null
@@ -129,7 +130,7 @@ export class ClickhouseConnection {
           const format = response_headers['x-clickhouse-format'] ?? FORMAT
           if (format !== FORMAT && !ownFormat) throw new Error(LEAVE_OUT_FORMAT)
           yield* format === FORMAT
-            ? readTable(response, settings.writesFailuresAsRows)
+            ? readTable(response, settings.writesFailuresAsRows, bytesApart)
             : readText(response)
         } else {
           await readToEnd(response)
@@ -143,7 +144,7 @@ export class ClickhouseConnection {
         ? new Error(CANCELLED_BY_USER, { cause: error })
         : friendlyError(error)
       const isToldToStop = (await running.isToldToStop) ?? true
-      throw stoppedStatement(reason, { sql, changes: !returnsRows(sql), isToldToStop })
+      throw stoppedStatement(reason, { sql, changes: !returnsClickhouseRows(sql), isToldToStop })
     } finally {
       if (lane && this.#running.get(lane) === running) this.#running.delete(lane)
     }

@@ -2,6 +2,7 @@
 
 import { isUtf8 } from 'node:buffer'
 import type { Readable } from 'node:stream'
+import { isNestedClickhouseType } from '../../shared/exports/clickhouse-literal'
 import type { ColumnMeta, Row } from '../../shared/results/query-result'
 import type { ExportBatch } from '../driver'
 import { bytesAsText, rowReader } from './cells'
@@ -27,20 +28,24 @@ interface Lines {
 export async function* readTable(
   response: Response,
   writesFailuresAsRows: boolean,
+  bytesApart = false,
 ): AsyncGenerator<ExportBatch> {
   let names: string[] | undefined
   let columns: ColumnMeta[] | undefined
   let read = rowReader([])
+  let onlyTexts = true
+  const likeBytes = new Set<number>() // columns with texts such as \x00ff
   let lastText: unknown // set when the last row may be an error: in a single column of texts, only its place tells
   for await (const { lines, areBytes } of linesOf(response)) {
     const rows: Row[] = []
+    onlyTexts &&= !areBytes
     for (const [index, line] of lines.entries()) {
       const row = read(line, areBytes)
       if (!row) throw await errorInOutput(lines.slice(index).join('\n'))
       if (!names) names = row.map(String)
       else if (!columns) {
         const types = row.map(String)
-        read = rowReader(types)
+        read = rowReader(types, { bytesApart })
         columns = types.map((type, at) => ({
           ...{ name: names![at]!, dataTypeID: 0, dataTypeName: type },
         }))
@@ -52,9 +57,22 @@ export async function* readTable(
         rows.push(row)
       }
     }
-    if (columns) yield { columns, rows }
+    if (lines.some((line) => line.includes('\\\\x'))) {
+      for (const row of rows) {
+        for (const [at, cell] of row.entries()) if (/\\x/.test(String(cell))) likeBytes.add(at)
+      }
+    }
+    if (columns) yield { columns: columns.map(marked), rows }
   }
   if (lastText !== undefined) throw await errorInOutput(String(lastText))
+
+  /** While no bytes have come, what looks like them is a text; for good where bytes come apart. */
+  function marked(column: ColumnMeta, at: number): ColumnMeta {
+    const isMarked = bytesApart
+      ? !isNestedClickhouseType(column.dataTypeName)
+      : onlyTexts && likeBytes.has(at)
+    return isMarked ? { ...column, onlyTexts: true } : column
+  }
 }
 
 /** For a statement that names a format of its own: every line is a row. */

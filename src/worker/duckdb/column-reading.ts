@@ -13,7 +13,7 @@ export interface ColumnReading {
   /** Whether the text keeps its digits, beyond what the pattern says; the same rule in SQL. */
   readonly isExact?: {
     readonly text: (text: string) => boolean
-    readonly sql: (text: string) => string
+    readonly sql: (text: string) => string | undefined
   }
 }
 
@@ -69,6 +69,8 @@ function digitsOf(text: string): string {
 
 const sqlDigitsOf = (text: string) => `trim(regexp_replace(${text}, '[eE].*|[-.]', '', 'g'), '0')`
 
+const DOUBLE = `-?(?:${WHOLE}(?:[.][0-9]*)?|[.][0-9]+)(?:[eE][-+]?[0-9]+)?|[nN]a[nN]|-?[iI]nf`
+
 const PLAIN: readonly ColumnReading[] = [
   { type: 'BOOLEAN', pattern: '[tT]rue|TRUE|[fF]alse|FALSE', cast: castTo('BOOLEAN') },
   {
@@ -77,29 +79,33 @@ const PLAIN: readonly ColumnReading[] = [
     cast: castTo('BIGINT'),
     isExact: {
       text: (text) => text.length < 19 || BigInt.asIntN(64, BigInt(text)) === BigInt(text),
-      sql: () => 'true', // a larger one can't be cast
+      sql: () => undefined, // a larger one cannot be cast
     },
   },
   {
     type: 'DOUBLE',
-    pattern: `-?(?:${WHOLE}(?:[.][0-9]*)?|[.][0-9]+)(?:[eE][-+]?[0-9]+)?|[nN]a[nN]|-?[iI]nf`,
+    pattern: DOUBLE,
     cast: castTo('DOUBLE'),
     isExact: {
-      // Fifteen digits always survive. Longer ones do when a program wrote a DOUBLE with all its digits.
+      text: (text) => text.length <= 15 || String(Number(text)) === text,
+      sql: (text) => `(length(${text}) <= 15 OR TRY_CAST(${text} AS DOUBLE)::VARCHAR = ${text})`,
+    },
+  },
+  {
+    // The same type for programs that write all 17 digits, or zeros at the end. It takes longer to check.
+    type: 'FLOAT8',
+    pattern: DOUBLE,
+    cast: castTo('DOUBLE'),
+    isExact: {
       text: (text) => {
         const digits = digitsOf(text)
-        if (digits.length <= 15) return true
-        const number = Number(text)
-        const written = [String(number), number.toExponential(16)].map(digitsOf)
-        return written.includes(digits)
+        const written = [Number(text).toExponential(16), String(Number(text))].map(digitsOf)
+        return digits.length <= 15 || written.includes(digits)
       },
       sql: (text) => {
-        const number = `TRY_CAST(${text} AS DOUBLE)`
-        const written = [`${number}::VARCHAR`, `format('{:.16e}', ${number})`].map(sqlDigitsOf)
-        return (
-          `(length(${text}) <= 15 OR ${number}::VARCHAR = ${text} ` +
-          `OR length(${sqlDigitsOf(text)}) <= 15 OR ${sqlDigitsOf(text)} IN (${written.join(', ')}))`
-        )
+        const written = `format('{:.16e}', TRY_CAST(${text} AS DOUBLE))`
+        const digits = sqlDigitsOf(text)
+        return `(length(${digits}) <= 15 OR ${digits} = ${sqlDigitsOf(written)} OR TRY_CAST(${text} AS DOUBLE)::VARCHAR = ${text})`
       },
     },
   },

@@ -34,8 +34,8 @@ export function csvLayout(
   const delimiter =
     told?.[1] ??
     knownDelimiter ??
-    bestDelimiter((tried) => rowsOf(beginning, isAll, quoting, tried))
-  const { rows, lines } = rowsOf(text, isWhole, quoting, delimiter)
+    bestDelimiter((tried) => csvRows({ text: beginning, isWhole: isAll }, quoting, tried))
+  const { rows, lines } = csvRows({ text, isWhole }, quoting, delimiter)
   const start = told ? 1 : tableStart(rows)
   const table = rows.slice(start)
   if (table.length === 0) return undefined
@@ -47,26 +47,29 @@ export function csvLayout(
   }
 }
 
-interface Rows {
+export interface CsvRows {
   readonly rows: CsvCell[][]
   readonly lines: number[] // where each of them begins
+  readonly isClosed: boolean // false when the last quote is left open
 }
 
-function rowsOf(text: string, isWhole: boolean, quoting: Quoting, delimiter: string): Rows {
-  const { quote, escape } = quoting
+/** Returns the rows as our own parser finds them. */
+export function csvRows(
+  { text, isWhole }: TextHead,
+  { quote, escape }: Quoting,
+  delimiter: string,
+): CsvRows {
   const parser = new CsvParser({ delimiter, quote, nullString: '' })
   const plain = text.replace(/([,;\t|]) +"/g, '$1"') // DuckDB skips blanks before a quote
   const rows = [...parser.push(escape === '\\' ? withDoubledQuotes(plain) : plain)]
   const lines = [...parser.rowLines]
-  if (isWhole) {
-    try {
-      rows.push(...parser.end())
-      lines.push(...parser.rowLines)
-    } catch {
-      // The last quote is never closed; DuckDB says in which line.
-    }
+  if (!isWhole) return { rows, lines, isClosed: true }
+  try {
+    rows.push(...parser.end())
+    return { rows, lines: [...lines, ...parser.rowLines], isClosed: true }
+  } catch {
+    return { rows, lines, isClosed: false }
   }
-  return { rows, lines }
 }
 
 /** Quotes within quotes as our parser knows them. */
@@ -78,7 +81,7 @@ function withDoubledQuotes(text: string): string {
  * Returns the character that makes the most rows equally long. Cells in which another one is left count against
  * it, unless they are values: 1,5;2,5 holds two numbers.
  */
-function bestDelimiter(parse: (delimiter: string) => Rows): string {
+function bestDelimiter(parse: (delimiter: string) => CsvRows): string {
   let best = ','
   let bestScore = 0
   for (const delimiter of DELIMITERS) {

@@ -141,6 +141,24 @@ test('a folder may name a column', async () => {
   })
 })
 
+test.each([
+  [
+    'a quote that is never closed',
+    'a,b\n1,"x\n2,y\n',
+    [
+      ['1', '"x'],
+      ['2', 'y'],
+    ],
+  ],
+  [
+    'numbers of 17 digits',
+    `a\n0.10000000000000001\n${'0.5\n'.repeat(3)}`,
+    [['0.1'], ['0.5'], ['0.5'], ['0.5']],
+  ],
+])('keeps what is in %s', async (_, content, rows) => {
+  expect((await read(content)).rows).toEqual(rows)
+})
+
 test('a file whose quotes are out of order says in which line', async () => {
   await expect(read('id,t\n1,"a, b"\n2,"x"y\n3,"z"\n')).rejects.toThrow('Line: 3')
 })

@@ -8,9 +8,9 @@ import { stat } from 'node:fs/promises'
 import { COMPRESSED } from '../../shared/data-files/data-file-kind'
 import { singleQuoted } from '../../shared/engines/text-literals'
 import { errorText } from '../../shared/errors/error-text'
-import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
+import type { CsvCell } from '../../shared/imports/csv-parser'
 import { detectHeader } from '../../shared/imports/detect-csv'
-import { columnNames, csvLayout, type CsvLayout, type Quoting } from './csv-layout'
+import { columnNames, csvLayout, csvRows, type CsvLayout, type Quoting } from './csv-layout'
 import type { Misfit } from './misfit'
 import { textHead } from './text-head'
 import { rowsOf, SAMPLE_CELLS, SAMPLE_ROWS, typedTable } from './typed-table'
@@ -68,7 +68,8 @@ export async function csvReader(
     const { linesAbove } = layout
     const separated = { ...layout, ...way, width: Math.max(layout.width, widest) }
     try {
-      if (way.isLenient) await assertNothingIsDropped(connection, file.path, separated, isSmall)
+      if (way.isLenient && !isSmall) continue
+      if (way.isPadded && isSmall) await assertNothingIsDropped(connection, file.path, separated)
       return { sql: await readerFor(connection, file, separated, isSmall), linesAbove }
     } catch (error) {
       if (/not utf-8 encoded/.test(errorText(error))) throw error
@@ -85,25 +86,24 @@ function cellsFound(error: unknown): number {
 }
 
 /**
- * DuckDB's lenient reading drops what stands between a closing quote and the next cell. So it has to find as much
- * text as our own parser.
+ * When DuckDB fills up short rows it drops a quote that is never closed, and when it is lenient also what stands
+ * between a closing quote and the next cell. So it has to find as much text as our own parser.
  */
 async function assertNothingIsDropped(
   connection: DuckDBConnection,
   path: string,
   layout: Separated,
-  isSmall: boolean,
 ): Promise<void> {
-  if (!isSmall) throw new Error('The file is too large to be read twice.')
-  const { delimiter, quote, linesAbove, width } = layout
-  const { text } = await textHead(path, CHECKED_BYTES)
-  const parser = new CsvParser({ delimiter, quote, nullString: '' })
-  const rows = [...parser.push(text), ...parser.end()].slice(linesAbove)
-  const expected = [rows.length, Buffer.byteLength(rows.flat().join(''))]
-  const lengths = Array.from({ length: width }, (_, at) => `coalesce(strlen(c${at}), 0)`)
+  const whole = await textHead(path, CHECKED_BYTES)
+  const found = csvRows(whole, layout, layout.delimiter)
+  const rows = found.rows.filter((_, at) => found.lines[at]! > layout.linesAbove)
+  const length = rows.reduce((sum, row) => sum + Buffer.byteLength(row.join('')), 0)
+  const lengths = Array.from({ length: layout.width }, (_, at) => `coalesce(strlen(c${at}), 0)`)
   const counts = `SELECT count(*)::DOUBLE, sum(${lengths.join(' + ')})::DOUBLE`
-  const [found] = await rowsOf(connection, `${counts} ${cells(path, layout, false)}`)
-  if (String(found) !== String(expected)) throw new Error('Some of the text would be lost.')
+  const [read] = await rowsOf(connection, `${counts} ${cells(path, layout, false)}`)
+  if (!found.isClosed || String(read) !== String([rows.length, length])) {
+    throw new Error('Some of the text would be lost.')
+  }
 }
 
 type Separated = CsvLayout & Way

@@ -3,9 +3,11 @@
 
 import { modelReadRefusal } from '../shared/ai/model-read-refusal'
 import type { SqlEngine } from '../shared/engines/engine-caps'
-import { definitionsUsedBy } from '../shared/masking/definitions-used-by'
+import { objectsUsedBy } from '../shared/masking/definitions-used-by'
 import { withSourceNames } from '../shared/masking/source-names-in-sql'
+import { maskPlan } from '../shared/redaction/mask-unwritten-literals'
 import type { QueryResult } from '../shared/results/query-result'
+import { leadingKeyword } from '../shared/sql/sql-skeleton'
 import type { AiReadOptions, SqlEngineDriver } from './driver'
 import { ONLY_READS_HERE } from './statement-refusals'
 
@@ -14,21 +16,25 @@ export async function readForModel(
   engine: SqlEngine,
   { sql, params, ...options }: AiReadOptions & { sql: string; params?: unknown[] | undefined },
 ): Promise<QueryResult> {
-  const definitions = await definitionsUsedBy(sql, engine, async (definitionsSql) => {
+  const used = await objectsUsedBy(sql, engine, async (definitionsSql) => {
     const limits = { timeoutMs: TIMEOUT_MS }
     const { rows, truncated } = await driver.sidebandQuery(definitionsSql, undefined, limits)
     if (truncated) throw new Error('The views of this statement are too long to be checked.')
     return rows
   })
   if (options.reader === 'model') {
-    for (const { name, text = '' } of definitions) {
+    for (const { name, text = '' } of used.definitions) {
       const refusal = modelReadRefusal(text, engine)
       if (refusal !== undefined) throw new Error(`${ONLY_READS_HERE} (in ${name}: ${refusal})`)
     }
   }
   options.signal?.throwIfAborted()
   const result = await driver.aiQuery(sql, params, options)
-  return definitions.length > 0 ? withSourceNames(sql, result, engine, definitions) : result
+  if (leadingKeyword(sql, engine) !== 'explain') return withSourceNames(sql, result, engine, used)
+  const rows = result.rows.map((row) =>
+    row.map((cell) => (typeof cell === 'string' ? maskPlan(cell, sql) : cell)),
+  )
+  return { ...result, rows }
 }
 
 const TIMEOUT_MS = 10_000

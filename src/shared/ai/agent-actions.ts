@@ -2,6 +2,7 @@
 // decided.
 
 import { z } from 'zod'
+import { ColumnSource } from '../results/query-result'
 
 export const AgentActionName = z.enum([
   'show_table',
@@ -24,7 +25,8 @@ export const AiActionResult = z.object({
   data: z
     .object({
       columns: z.array(z.string()),
-      sourceNames: z.array(z.string()).optional(), // of the tables' columns, which aliases may hide
+      dataTypes: z.array(z.string()).optional(),
+      sources: z.array(z.array(ColumnSource)).optional(), // of each column, which an alias may hide
       pivotedFrom: z.array(z.string().nullable()).optional(), // where a name is a value: the column it is from
       rows: z.array(z.array(z.unknown())).max(200),
       rowCount: z.number(),

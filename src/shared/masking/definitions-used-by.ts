@@ -1,20 +1,20 @@
-// Which views and functions of the database does a statement use? Their texts name the columns whose values come
-// under another name.
+// Which tables, views and functions of the database does a statement use? Their columns show what a name stands for, and
+// their texts which values come under another one.
 
 import type { SqlEngine } from '../engines/engine-caps'
 import { dialectFor } from '../engines/sql-dialect'
 import type { Row } from '../results/query-result'
-import type { UsedDefinition } from './source-names-in-sql'
+import type { UsedDefinition, UsedObjects, UsedTable } from './source-names-in-sql'
 
 /**
- * Finds the views and functions that a statement uses, and those that they use in turn.
+ * Finds the tables, views and functions that a statement uses, and those that they use in turn.
  * Names are compared without their schema.
  */
-export async function definitionsUsedBy(
+export async function objectsUsedBy(
   sql: string,
   engine: SqlEngine,
   ask: (sql: string) => Promise<readonly Row[]>,
-): Promise<UsedDefinition[]> {
+): Promise<UsedObjects> {
   const { literal } = dialectFor(engine)
   const found: UsedDefinition[] = []
   const asked = new Set<string>()
@@ -26,7 +26,7 @@ export async function definitionsUsedBy(
     for (const name of names) asked.add(name)
     const definitionsSql = DEFINITIONS[engine]([...names].map(literal).join(', '))
     const rows = await ask(definitionsSql).catch(() => undefined)
-    if (!rows) return [UNKNOWN_VIEW]
+    if (!rows) return UNKNOWN
     const definitions = rows.map(([name, text, returns]) => ({
       name: String(name),
       text: text === null || text === '' ? undefined : String(text),
@@ -36,11 +36,33 @@ export async function definitionsUsedBy(
     found.push(...definitions)
     texts = definitions.flatMap(({ text }) => text ?? [])
   }
-  return found
+  const names = [...asked].flatMap((name) => [name, name.toUpperCase()]) // as MySQL has those of the system
+  const columns = await ask(COLUMNS[engine](names.map(literal).join(', '))).catch(() => undefined)
+  return columns ? { definitions: found, tables: tablesOf(columns) } : UNKNOWN
 }
 
 /** Returned when the account may not read the definitions: every text of the result may then be a secret. */
-const UNKNOWN_VIEW: UsedDefinition = { name: '', text: undefined }
+const UNKNOWN: UsedObjects = { definitions: [{ name: '', text: undefined }], tables: [] }
+
+function tablesOf(rows: readonly Row[]): UsedTable[] {
+  const tables = new Map<string, { schemas: Set<unknown>; columns: string[]; isSystem: boolean }>()
+  for (const [schema, name, column, isSystem] of rows) {
+    const key = String(name).toLowerCase()
+    const table = tables.get(key) ?? { schemas: new Set(), columns: [], isSystem: false }
+    tables.set(key, table)
+    table.schemas.add(schema)
+    table.columns.push(String(column))
+    table.isSystem ||= isTrue(isSystem)
+  }
+  return [...tables].map(([name, { schemas, columns, isSystem }]) => ({
+    ...{ name, columns, isOnly: schemas.size === 1 },
+    repeatsOthers: isSystem && !TELLS_STRUCTURE.test(name),
+  }))
+}
+
+function isTrue(cell: unknown): boolean {
+  return cell === true || Number(cell) === 1 || cell === 't'
+}
 
 /**
  * Returns the names in a statement as they are written, and in lower case, as most servers store them without quotes.
@@ -104,3 +126,37 @@ const DEFINITIONS: Record<SqlEngine, (names: string) => string> = {
     SELECT name, create_table_query, NULL FROM system.tables
     WHERE engine LIKE '%View' AND database <> 'system' AND name IN (${names})`,
 }
+
+/**
+ * The queries for the columns of the tables with the given names, those of a table in their order. Each row has the
+ * schema, the table, the column, and whether the table is one of the system.
+ */
+const COLUMNS: Record<SqlEngine, (names: string) => string> = {
+  postgres: (names) => `
+    SELECT n.nspname::text, c.relname::text, a.attname::text,
+      n.nspname IN ('pg_catalog', 'information_schema')
+    FROM pg_attribute a JOIN pg_class c ON c.oid = a.attrelid JOIN pg_namespace n ON n.oid = c.relnamespace
+    WHERE a.attnum > 0 AND NOT a.attisdropped AND c.relkind IN ('r', 'p', 'v', 'm', 'f')
+      AND c.relname IN (${names})
+    ORDER BY c.oid, a.attnum`,
+  mysql: (names) => `
+    SELECT table_schema, table_name, column_name,
+      table_schema IN ('information_schema', 'performance_schema', 'mysql', 'sys')
+    FROM information_schema.columns WHERE table_name IN (${names}) AND extra NOT LIKE '%INVISIBLE%'
+    ORDER BY table_schema, table_name, ordinal_position`,
+  sqlite: (names) => `
+    SELECT t.schema, t.name, c.name, t.type = 'shadow'
+    FROM pragma_table_list t, pragma_table_xinfo(t.name, t.schema) c
+    WHERE t.name COLLATE NOCASE IN (${names}) AND c.hidden <> 1`,
+  duckdb: (names) => `
+    SELECT schema_name, table_name, column_name, false FROM duckdb_columns()
+    WHERE lower(table_name) IN (${names}) ORDER BY table_oid, column_index`,
+  clickhouse: (names) => `
+    SELECT database, table, name, database = 'system' FROM system.columns
+    WHERE table IN (${names}) AND default_kind NOT IN ('ALIAS', 'MATERIALIZED', 'EPHEMERAL')
+    ORDER BY database, table, position`,
+}
+
+/** The tables of the servers whose texts are names and settings. Others may repeat what a table holds. */
+const TELLS_STRUCTURE =
+  /^(?:pg_(?:am|attrdef|attribute|auth_members|available_\w+|cast|class|collation|constraint|database|depend|description|enum|extension|index|indexes|inherits|language|locks|matviews|namespace|op\w+|partitioned_table|polic\w+|proc|publication\w*|replication_\w+|roles|rules|sequences?|settings|shdescription|stat_\w+|statio_\w+|tables|tablespace|timezone_\w+|trigger|type|views)|tables|columns|views|schemata|databases|statistics|partitions|routines|parameters|triggers|sequences|events|engines|plugins|processlist|processes|domains|key_column_usage|\w+_constraints|\w+_usage|\w+_privileges|\w+_grants|\w+_roles|collations|character_sets|innodb_\w+|(?:global|session)_(?:status|variables)|schema_\w+|table_io_\w+|\w+_locks|\w+_lock_waits|events_statements_summary_\w+|parts|parts_columns|detached_parts|functions|settings|merge_tree_settings|clusters|metrics|events|asynchronous_metrics|merges|mutations|replicas|replication_queue|disks|storage_policies|data_skipping_indices|projections|dictionaries|table_engines|formats|query_log|one|numbers|zeros)$/

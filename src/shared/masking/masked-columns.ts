@@ -1,6 +1,6 @@
 // Which columns of a result hold what an audience, a model or another program should not see?
 
-import type { ColumnMeta } from '../results/query-result'
+import type { ColumnMeta, ColumnSource } from '../results/query-result'
 import type { MaskRule } from '../settings/settings-shape'
 import { EMPTY_MASK_RULES, namesColumn } from './mask-rules'
 import { sensitiveKindByName, type SensitiveKind } from './sensitive-name'
@@ -21,7 +21,7 @@ export type MaskableColumn = Pick<ColumnMeta, 'name'> & Partial<ColumnMeta>
 
 /**
  * `sampleOf` is only asked for the columns that neither a rule nor their name decides. An alias hides nothing:
- * the column of the table counts too, unless the user has called the alias harmless.
+ * all columns count from which the values may come, unless the user has called the alias harmless.
  */
 export function resolveMaskedColumns(
   columns: readonly MaskableColumn[],
@@ -29,12 +29,14 @@ export function resolveMaskedColumns(
   rules: MaskRule = EMPTY_MASK_RULES,
 ): MaskedColumns {
   const masks = new Map<number, ColumnMask>()
-  columns.forEach(({ name, sourceName = name, dataTypeName = '' }, index) => {
+  columns.forEach(({ name, sourceName = name, sources = [], dataTypeName = '' }, index) => {
     if (namesColumn(rules.plain, name)) return
-    const isPlainSource = namesColumn(rules.plain, sourceName)
-    const byName =
-      sensitiveKindByName(name) ?? (isPlainSource ? undefined : sensitiveKindByName(sourceName))
-    if (namesColumn(rules.sensitive, name) || namesColumn(rules.sensitive, sourceName)) {
+    const possible = [{ name }, { name: sourceName }, ...sources].filter(
+      (source) => !namesColumn(rules.plain, source.name),
+    )
+    const kinds = new Set(possible.flatMap((source) => sensitiveKindOf(source, dataTypeName) ?? []))
+    const byName = kinds.size > 1 ? 'secret' : [...kinds][0] // of one that may be another, nothing is shown
+    if (possible.some((source) => namesColumn(rules.sensitive, source.name))) {
       masks.set(index, { kind: byName ?? 'custom', reason: 'rule' })
     } else if (byName) {
       masks.set(index, { kind: byName, reason: 'name' })
@@ -45,6 +47,24 @@ export function resolveMaskedColumns(
   })
   return masks
 }
+
+/**
+ * Of a computed value, only a text that was made from a password or another secret counts. Others give little away,
+ * such as the year of a birth.
+ */
+function sensitiveKindOf(
+  { name, use }: ColumnSource,
+  dataTypeName: string,
+): SensitiveKind | undefined {
+  const kind = sensitiveKindByName(name)
+  if (use === undefined || kind === undefined) return kind
+  if (COUNTED.test(dataTypeName)) return undefined
+  if (use === 'possible') return 'secret'
+  return kind === 'password' || kind === 'secret' ? kind : undefined
+}
+
+const COUNTED =
+  /^(?:nullable\()?(?:u?int|big|small|tiny|huge|float|double|real|num|dec|bool|date|time)/i
 
 /** Returns the first texts of a column, without its empty cells. */
 export function sampleColumn(

@@ -11,7 +11,7 @@ test.each([
     ...{ name, dataTypeID: 0, dataTypeName: 'String' },
   }))
   const [id, p] = withSourceNames(sql, { columns }).columns
-  expect([id?.sourceName, p?.sourceName]).toEqual([undefined, 'password'])
+  expect([id?.sources, p?.sources?.[0]]).toEqual([undefined, { name: 'password' }])
 })
 
 test.each([
@@ -27,5 +27,5 @@ test.each([
   ],
 ])('%s', (_, source, sql) => {
   const columns: ColumnMeta[] = [{ name: 'x', dataTypeID: 0, dataTypeName: 'text' }]
-  expect(withSourceNames(sql, { columns }).columns[0]?.sourceName).toBe(source)
+  expect(withSourceNames(sql, { columns }).columns[0]?.sources).toContainEqual({ name: source })
 })

@@ -1,10 +1,17 @@
-// Which column of a table does a column of a result come from? Servers do not say so for a UNION or a
-// subquery, and some not for an alias, so the names are followed through the statement's text. This decides
-// what a model may see: where the text leaves the answer open, the most sensitive possible column counts.
+// From which columns of tables do the values of a result come? Servers do not say so for a UNION or a subquery, some
+// not for an alias, and for a view they name its own column. So the names are followed through the statement's text.
+// This decides what a model may see: what the text does not explain may come from any column that was read.
 
-import type { ColumnMeta, QueryResult } from '../results/query-result'
+import { isSqlEngine } from '../engines/engine-caps'
+import type { ColumnMeta, ColumnSource, QueryResult } from '../results/query-result'
+import { isReservedWord } from '../sql/reserved-words'
 import { isComment, isWordStart, spanEnd, sqlReading, wordEnd } from '../sql/sql-reading'
-import { sensitiveKindByName } from './sensitive-name'
+
+/** What a statement uses of the database, as far as it was looked up. */
+export interface UsedObjects {
+  readonly definitions: readonly UsedDefinition[]
+  readonly tables: readonly UsedTable[]
+}
 
 /** A view or a function of the database that a statement uses, whose text names the columns behind it. */
 export interface UsedDefinition {
@@ -14,34 +21,47 @@ export interface UsedDefinition {
   readonly returns?: readonly string[] | undefined
 }
 
+/** A table or a view. Those of one name in several schemas are one. */
+export interface UsedTable {
+  readonly name: string
+  readonly columns: readonly string[] // in their order
+  readonly isOnly: boolean // no other schema has a table of this name
+  /** A table of the system that may repeat the values of others, under names of its own. */
+  readonly repeatsOthers?: boolean
+}
+
+/** Without `used`, a name that the text does not explain counts as a column of a table. */
 export function withSourceNames<Result extends Pick<QueryResult, 'columns'>>(
   sql: string,
   result: Result,
   engine?: string,
-  definitions: readonly UsedDefinition[] = [],
+  used?: UsedObjects,
 ): Result {
+  const { definitions = [] } = used ?? {}
   const views = definitions.filter(({ returns }) => returns === undefined)
   const text = sql + views.map((view) => `\n;(${view.text ?? ''}\n)`).join('')
   const isOpen = views.some((view) => view.text === undefined)
-  const tokens = text.length > MOST_READ ? undefined : tokensOf(text, engine)
+  const tokens = text.length > MOST_READ ? undefined : withoutFileOptions(tokensOf(text, engine))
   if (!tokens || isNestedTooDeep(tokens)) {
-    const columns = result.columns.map((column) => ({ ...column, sourceName: ANY_COLUMN.name }))
+    const columns = result.columns.map((column) => ({ ...column, sources: [{ name: SECRET }] }))
     return { ...result, columns }
   }
-  const functions = definitions.filter(({ returns }) => returns !== undefined)
-  const sources = new Sources(tokens, functions)
-  const columns = result.columns.map((column, index) => {
-    const found = sources.of(column.name, index)
-    if (isOpen) found.push({ ...ANY_COLUMN, isComputed: true }) // numbers and dates stay readable
-    const sensitive = found.find((source) => isSensitive(source, column))
-    const onlyOne = found.length === 1 && !found[0]!.isComputed ? found[0]!.name : undefined
-    const sourceName = sensitive?.name ?? column.sourceName ?? onlyOne
-    return sourceName === undefined || sourceName === column.name
-      ? column
-      : { ...column, sourceName }
+  if (!READS.test(tokens[0]?.text ?? '')) return result
+  const sources = new Sources(tokens, engine, used, READS_FILE.test(sql))
+  const columns = result.columns.map(({ sources: _, ...column }, index) => {
+    const found = sources.of(column, index, result.columns.length)
+    if (isOpen) found.push({ name: SECRET, use: 'computed' }) // numbers and dates stay readable
+    const others = found.filter(({ name, use }) => use !== undefined || name !== column.name)
+    return others.length > 0 ? { ...column, sources: others } : column
   })
   return { ...result, columns }
 }
+
+/** Other statements, such as SHOW and DESCRIBE, tell about the structure. */
+const READS = /^(?:select|with|from|values|table|pivot|unpivot|\()$/i
+
+/** Stands for the columns of which nothing is known. */
+const SECRET = 'secret'
 
 /** In characters, including the texts of the views. Following the names of a megabyte would halt the process. */
 const MOST_READ = 50_000
@@ -62,28 +82,17 @@ function isNestedTooDeep(tokens: readonly Token[]): boolean {
 interface Source {
   readonly name: string
   readonly isComputed: boolean // the value is computed from the column, not copied
+  /** A part of a document, or a word of a function's body: it need not be a column of a table. */
+  readonly isWord?: true
 }
 
-/**
- * Whether a column with this source must be masked. A computed value only counts when it is a text
- * made from a password or another secret. Others give little away, such as the year of a birth.
- */
-function isSensitive({ name, isComputed }: Source, { dataTypeName }: ColumnMeta): boolean {
-  const kind = sensitiveKindByName(name)
-  if (!isComputed || kind === undefined) return kind !== undefined
-  return (kind === 'password' || kind === 'secret') && !COUNTED.test(dataTypeName)
-}
-
-const COUNTED =
-  /^(?:nullable\()?(?:u?int|big|small|tiny|huge|float|double|real|num|dec|bool|date|time)/i
-
-/** Stands for any column of a table, where the text does not say which. Its name counts as sensitive. */
-const ANY_COLUMN: Source = { name: 'secret', isComputed: false }
+/** Stands for any column of a table, where the text does not say which. */
+const ANY_COLUMN: Source = { name: '*', isComputed: false }
 
 interface Token {
   readonly text: string // a quoted name has lost its quotes
   readonly word: string // in lower case; empty for what is no name
-  readonly depth: number // of the parentheses around it; these have the depth outside them
+  readonly depth: number // of the parentheses and brackets around it; these have the depth outside them
 }
 
 function tokensOf(sql: string, engine: string | undefined): Token[] {
@@ -106,9 +115,9 @@ function tokensOf(sql: string, engine: string | undefined): Token[] {
     } else {
       const char = sql[i++]!
       if (/\s/.test(char)) continue
-      if (char === ')') depth--
+      if (char === ')' || char === ']') depth--
       tokens.push({ text: char, word: '', depth })
-      if (char === '(') depth++
+      if (char === '(' || char === '[') depth++
     }
   }
   return tokens
@@ -119,15 +128,31 @@ function tokensOf(sql: string, engine: string | undefined): Token[] {
   }
 }
 
+/** Functions that read a file have its columns among their options, which may be hundreds. They rename none. */
+function withoutFileOptions(tokens: readonly Token[]): Token[] {
+  const kept: Token[] = []
+  let depth: number | undefined // of the call that is left out
+  tokens.forEach((token, at) => {
+    if (depth !== undefined && (token.depth > depth || token.text !== ')')) return
+    depth = undefined
+    kept.push(token)
+    if (token.text === '(' && READS_FILE.test(`${tokens[at - 1]?.word ?? ''}(`)) depth = token.depth
+  })
+  return kept
+}
+
+const READS_FILE = /\b(?:read_\w+|parquet_scan|st_read|sniff_csv)\s*\(|\bfrom\s*'/i
+
 /** One SELECT, TABLE or VALUES. A query with a UNION has several of them. */
 interface Branch {
   readonly items: readonly Item[]
-  readonly isOpen: boolean // a star, or a table: nobody can count its columns here
+  readonly isOpen: boolean // a star, or a table, whose columns nobody can count here
 }
 
 interface Item {
   readonly name: string // in lower case; empty without one
   readonly sources: readonly Source[]
+  readonly isStar?: true // stands for any number of columns
 }
 
 /** The key of the whole text, which is treated as if it stood in parentheses. */
@@ -139,16 +164,33 @@ class Sources {
   readonly #around: number[] = [] // of each token, the parenthesis that it stands in
   readonly #queries = new Map<number, number[]>() // where their branches begin, by the parenthesis around them
   readonly #branches = new Map<number, readonly Branch[]>()
-  readonly #tables = new Set<string>() // with their aliases
+  readonly #tables = new Map<string, string>() // by their names and aliases
   readonly #tableCalls: number[] = [] // the parentheses of functions that stand for a table
   readonly #named = new Map<string, Source[]>()
   readonly #functions = new Set<string>() // of the database
+  /** The columns of the database's tables; undefined where there are several of one name. */
+  readonly #stored = new Map<string, readonly string[] | undefined>()
+  readonly #columns = new Set<string>() // of all these tables, in lower case
+  readonly #views: ReadonlySet<string>
+  #queryNames: ReadonlySet<string> | undefined
 
   constructor(
     private readonly tokens: readonly Token[],
-    functions: readonly UsedDefinition[],
+    private readonly engine: string | undefined,
+    private readonly used: UsedObjects | undefined,
+    private readonly readsFile: boolean,
   ) {
-    for (const { name, text, returns = [] } of functions) {
+    const { definitions = [], tables = [] } = used ?? {}
+    for (const { name, columns, isOnly, repeatsOthers } of tables) {
+      this.#stored.set(name, isOnly ? columns : undefined)
+      for (const column of columns) {
+        this.#columns.add(column.toLowerCase())
+        if (repeatsOthers) this.#name(column, [{ name: SECRET, isComputed: true, isWord: true }])
+      }
+    }
+    this.#views = new Set(definitions.map(({ name }) => name.toLowerCase()))
+    for (const { name, text, returns } of definitions) {
+      if (!returns) continue
       this.#functions.add(name.toLowerCase())
       const sources = sourcesInBody(text)
       for (const column of [name, ...returns]) this.#name(column, sources)
@@ -157,36 +199,66 @@ class Sources {
     tokens.forEach((_, at) => this.#noteQuery(at))
     tokens.forEach((_, at) => this.#noteTable(at))
     tokens.forEach((_, at) => this.#noteAlias(at))
+    tokens.forEach((_, at) => this.#noteList(at))
     for (const query of this.#queries.keys()) this.#noteNames(query)
     for (const call of this.#tableCalls) this.#noteTableCall(call)
   }
 
   /** Returns the sources of a column of the result, also those behind its other names. */
-  of(name: string, index: number): Source[] {
-    const direct = this.#queries.has(WHOLE) ? this.#atOrNamed(name.toLowerCase(), index) : []
-    const found = new Map<string, Source>()
-    const left = [...direct, ...(this.#named.get(name.toLowerCase()) ?? [])].reverse()
+  of({ name, sourceName }: ColumnMeta, index: number, count: number): ColumnSource[] {
+    const own: Source = { name, isComputed: false }
+    const direct = this.#queries.has(WHOLE) ? this.#atOrNamed(name.toLowerCase(), index, count) : []
+    const isExplained = direct !== undefined && this.#queries.has(WHOLE)
+    const left: Source[] = [
+      ...(direct ?? []),
+      ...(this.#named.get(name.toLowerCase()) ?? (isExplained ? [] : [own])),
+      ...(sourceName === undefined ? [] : [{ name: sourceName, isComputed: false }]),
+    ].reverse()
+    const found = new Map<string, ColumnSource>()
+    const add = (source: string, use?: ColumnSource['use']) =>
+      found.set(`${source} ${use}`, { name: source, ...(use && { use }) })
+    const seen = new Set<string>()
     for (let source = left.pop(); source; source = left.pop()) {
-      const { isComputed } = source
+      const { isComputed, isWord } = source
       const lower = source.name.toLowerCase()
       const key = `${lower} ${isComputed}`
-      if (found.has(key)) continue
-      found.set(key, source)
-      for (const behind of (this.#named.get(lower) ?? []).toReversed()) {
-        left.push({ name: behind.name, isComputed: isComputed || behind.isComputed })
+      if (seen.has(key)) continue
+      seen.add(key)
+      const behind = this.#named.get(lower)
+      const isColumn = !this.used || this.readsFile || this.#columns.has(lower)
+      if (!behind && !isColumn && this.#isWordOfSql(lower)) continue
+      const isKnown = behind !== undefined || isColumn || isWord === true
+      if (source !== ANY_COLUMN) add(source.name, isComputed ? 'computed' : undefined)
+      if (!isKnown || source === ANY_COLUMN) {
+        for (const column of this.#everyColumn()) add(column, isComputed ? 'computed' : 'possible')
+      }
+      for (const next of (behind ?? []).toReversed()) {
+        left.push(
+          next === ANY_COLUMN ? next : { ...next, isComputed: isComputed || next.isComputed },
+        )
       }
     }
     return [...found.values()]
   }
 
+  #isWordOfSql(name: string): boolean {
+    const engine = isSqlEngine(this.engine) ? this.engine : 'postgres'
+    return /^[\d$]/.test(name) || WORDS.has(name) || isReservedWord(name, engine)
+  }
+
+  /** Without the tables, nobody knows whether one of them holds secrets. */
+  #everyColumn(): Iterable<string> {
+    return this.used && !this.readsFile ? this.#columns : [SECRET]
+  }
+
   /**
-   * Returns the sources of the item at this place, unless the name belongs to another item.
-   * Computed items have no name here, but get one from the server.
+   * Returns the sources of the item at this place, unless the name belongs to another item. Undefined when a star
+   * stands there. Computed items have no name here, but get one from the server.
    */
-  #atOrNamed(name: string, index: number): Source[] {
+  #atOrNamed(name: string, index: number, count: number): Source[] | undefined {
     const items = this.#branchesOf(WHOLE)[0]?.items ?? []
     const isElsewhere = items[index]?.name !== name && items.some((item) => item.name === name)
-    return isElsewhere ? [] : this.#at(WHOLE, index)
+    return isElsewhere ? [] : this.#at(WHOLE, index, count)
   }
 
   #findParentheses(): void {
@@ -241,6 +313,7 @@ class Sources {
   #noteTable(at: number): void {
     if (!/^(?:from|join)$/.test(this.tokens[at]!.word)) return
     let isCall = false
+    let table = '' // whose alias may follow
     for (let next = at + 1; next < this.tokens.length; next++) {
       const { text, word } = this.tokens[next]!
       if (text === '(') {
@@ -252,11 +325,29 @@ class Sources {
       } else if (word === '' && text !== '.' && text !== ',') return
       else if (ENDS_LIST.test(word) || /^(?:on|using|join)$/.test(word)) return
       else if (text === ',') isCall = false
-      else if (!isCall) this.#tables.add(word) // what stands for a function's value is no row
+      else if (!isCall && word && word !== 'as') {
+        // What stands for a function's value is no row.
+        const isAlias = this.tokens[next - 1]!.text !== '.' && table !== ''
+        if (!isAlias) table = word
+        const isAnother = (this.#tables.get(word) ?? table) !== table
+        this.#tables.set(word, isAnother ? '' : table)
+      }
+      if (text === ',') table = ''
     }
   }
 
-  /** `password AS p` and `password p`, wherever they stand. */
+  /** The names of `ARRAY JOIN [password] AS x`, and of ClickHouse's `WITH upper(password) AS x`. */
+  #noteList(at: number): void {
+    const isList =
+      this.tokens[at]!.word === 'with' ||
+      (this.tokens[at]!.word === 'join' && this.tokens[at - 1]?.word === 'array')
+    if (!isList) return
+    for (const { name, sources } of this.#readList(at + 1).items) {
+      if (name && sources.length > 0) this.#name(name, sources)
+    }
+  }
+
+  /** `password AS p` and `password p`, wherever they stand, also in `* REPLACE (password AS p)`. */
   #noteAlias(at: number): void {
     const isWritten = this.tokens[at + 1]?.word === 'as'
     const alias = this.tokens[at + (isWritten ? 2 : 1)]
@@ -264,6 +355,10 @@ class Sources {
     const name = alias && nameOf(alias)
     if (!name || alias.text === text || /^(?:as|select|distinct|all)$/.test(word)) return
     if (!isWritten && (ENDS_LIST.test(name) || NO_ALIAS.test(name))) return
+    if (this.#tables.get(name) === (this.#tables.get(word) ?? word)) return // of a table
+    if (/cast$/.test(this.#functionAround(at)) || this.tokens[at - 1]?.text === ':') return // a type
+    if (this.#isVariable(at)) return
+    if (word !== '' && !this.#columns.has(word) && this.#isWordOfSql(word)) return
     if (word !== '') this.#name(name, [{ name: text, isComputed: false }])
     else if (text === ')' && isWritten) {
       const open = this.#opens.get(at)!
@@ -274,19 +369,13 @@ class Sources {
 
   /** The names that a query gives its columns, and those of the list beside it: `x(p)`. */
   #noteNames(query: number): void {
-    const [first, ...others] = this.#branchesOf(query)
-    if (first && !first.isOpen) {
-      first.items.forEach(({ name }, index) => {
-        if (name) this.#name(name, this.#at(query, index))
-      })
-      if (others.some(({ isOpen }) => isOpen)) {
-        for (const { name } of first.items) this.#name(name, [ANY_COLUMN])
-      }
-    }
+    const [first] = this.#branchesOf(query)
+    first?.items.forEach(({ name, sources, isStar }, index) => {
+      if (name && !isStar) this.#name(name, this.#at(query, index) ?? sources)
+    })
     if (query === WHOLE) return
     this.#listBeside(query).forEach((name, index) => {
-      const isOpen = this.#branchesOf(query).some((branch) => branch.isOpen)
-      this.#name(name, isOpen ? [ANY_COLUMN] : this.#at(query, index))
+      this.#name(name, this.#at(query, index) ?? [ANY_COLUMN])
     })
   }
 
@@ -296,8 +385,9 @@ class Sources {
     const found = close - open > LONGEST_CALL ? [ANY_COLUMN] : this.#sourcesIn(open + 1, close)
     const called = this.tokens[open - 1]!.word
     if (this.#functions.has(called)) found.push({ name: called, isComputed: true })
-    const sources = found.map(({ name }) => ({ name, isComputed: true }))
-    if (sources.length === 0) return
+    const sources = found.map((source) =>
+      source === ANY_COLUMN ? source : { ...source, isComputed: true },
+    )
     let alias = close + 1
     if (this.tokens[alias]?.word === 'with') alias += 2 // WITH ORDINALITY
     if (this.tokens[alias]?.word === 'as') alias++
@@ -306,7 +396,7 @@ class Sources {
     const list = this.tokens[alias + 1]?.text === '(' ? this.#closes.get(alias + 1)! : alias
     const names = [
       this.tokens[open - 1]!.word,
-      ...['key', 'value'],
+      ...['key', 'value', 'atom', 'ordinality'],
       this.tokens[alias]?.word ?? '',
       ...this.tokens.slice(alias + 1, Math.min(list, alias + LONGEST_CALL)).map(({ word }) => word),
       ...(columns < 0 ? [] : inside.slice(columns + 1).map(({ word }) => word)),
@@ -347,16 +437,29 @@ class Sources {
   }
 
   #name(name: string, sources: readonly Source[]): void {
+    const others = sources.filter((source) => source.name.toLowerCase() !== name.toLowerCase())
+    if (others.length === 0 && sources.length > 0) return // a name explains nothing about itself
     const known = this.#named.get(name.toLowerCase()) ?? []
-    for (const source of sources) known.push(source)
+    for (const source of others) known.push(source)
     this.#named.set(name.toLowerCase(), known)
   }
 
-  /** Returns the sources of one column of a query, from all its branches. There are none when a branch has a star. */
-  #at(query: number, index: number): Source[] {
+  /**
+   * Returns the sources of one column of a query, from all its branches. Undefined where a star stands for it.
+   * `count` is the number of columns, where it is known.
+   */
+  #at(query: number, index: number, count?: number): Source[] | undefined {
     const branches = this.#branchesOf(query)
-    if (branches.some(({ isOpen }) => isOpen)) return []
-    return branches.flatMap(({ items }) => items[index]?.sources ?? [])
+    const found = branches.map(({ items, isOpen }) => {
+      const star = items.findIndex(({ isStar }) => isStar)
+      if (star < 0) return isOpen ? undefined : (items[index]?.sources ?? [])
+      if (index < star) return items[index]!.sources
+      const fromEnd = count === undefined ? Infinity : count - index
+      const hasOneStar = items.findLastIndex(({ isStar }) => isStar) === star
+      return hasOneStar && fromEnd < items.length - star ? items.at(-fromEnd)!.sources : undefined
+    })
+    if (found.every((sources) => sources === undefined) && branches.length === 1) return undefined
+    return found.flatMap((sources) => sources ?? [ANY_COLUMN])
   }
 
   #branchesOf(query: number): readonly Branch[] {
@@ -384,7 +487,7 @@ class Sources {
   #readList(start: number): Branch {
     const depth = this.tokens[start]?.depth ?? 0
     const items: Item[] = []
-    let isOpen = false
+    const stars: { readonly at: number; readonly table: string | undefined }[] = []
     let from = start
     if (/^(?:distinct|all)$/.test(this.tokens[from]?.word ?? '')) from++
     if (this.tokens[from]?.word === 'on') from = (this.#closes.get(from + 1) ?? from) + 1
@@ -394,21 +497,74 @@ class Sources {
         !token ||
         token.depth < depth ||
         token.text === ';' ||
-        (token.depth === depth && at > from && ENDS_LIST.test(token.word))
+        (token.depth === depth &&
+          at > from &&
+          (ENDS_LIST.test(token.word) || token.word === 'select'))
       if (isEnd || (token.text === ',' && token.depth === depth)) {
         if (at > from) {
           const last = this.tokens[at - 1]!
+          const isQualified = last.text === '*' && this.tokens[at - 2]?.text === '.'
           const isStar =
             this.tokens[from]!.text === '*' ||
-            (last.text === '*' && this.tokens[at - 2]?.text === '.')
-          isOpen ||= isStar || this.tokens[from]!.word === 'columns'
-          items.push(this.#readItem(from, at))
+            isQualified ||
+            this.tokens.slice(from, at).some(({ word }, index) => {
+              return word === 'columns' && this.tokens[from + index + 1]?.text === '('
+            })
+          if (isStar) {
+            const isAlone = at === from + 1 || isQualified
+            const table = isQualified ? this.tokens[at - 3]!.word : this.#onlyTable(at, depth)
+            stars.push({ at: items.length, table: isAlone ? table : undefined })
+          }
+          items.push({ ...this.#readItem(from, at), ...(isStar && { isStar }) })
         }
         from = at + 1
       }
-      if (isEnd) return { items, isOpen }
+      if (isEnd) break
       if (token.text === '(') at = this.#closes.get(at)! - 1
     }
+    for (const { at, table } of stars.reverse()) {
+      const columns = this.#columnsBehind(table)
+      if (!columns) continue
+      items.splice(at, 1, ...columns.map((name) => ({ ...asItem(name) })))
+    }
+    return { items, isOpen: items.some(({ isStar }) => isStar) }
+  }
+
+  /** The table of a list that ends here, if the query reads no other. */
+  #onlyTable(listEnd: number, depth: number): string | undefined {
+    let at = listEnd
+    while (this.tokens[at] && this.tokens[at]!.depth >= depth && this.tokens[at]!.word !== 'from')
+      at++
+    if (this.tokens[at]?.depth !== depth) return undefined
+    let table = ''
+    for (at++; ; at++) {
+      const { text, word, depth: deep = depth } = this.tokens[at] ?? { text: ';', word: '' }
+      if (deep < depth || text === ';' || ENDS_LIST.test(word)) return table
+      if (text !== '.' && (word === '' || /^(?:on|using|join|pivot|unpivot)$/.test(word)))
+        return undefined
+      if (table === '' || this.tokens[at - 1]!.text === '.') table = word
+    }
+  }
+
+  /** The columns of a table that a star stands for, in their order. */
+  #columnsBehind(name: string | undefined): readonly string[] | undefined {
+    const table = name && (this.#tables.get(name) ?? name)
+    if (!table || this.#isQueryName(table)) return undefined
+    return this.#stored.get(table)
+  }
+
+  /** Whether `WITH x AS (…)` hides the table of this name. */
+  #isQueryName(name: string): boolean {
+    this.#queryNames ??= new Set(
+      this.tokens.flatMap(({ word }, at) => {
+        let next = at + 1
+        if (this.tokens[next]?.text === '(') next = this.#closes.get(next)! + 1
+        if (word === '' || this.tokens[next]?.word !== 'as') return []
+        while (/^(?:as|not|materialized)$/.test(this.tokens[next]?.word ?? '')) next++
+        return this.tokens[next]?.text === '(' ? word : []
+      }),
+    )
+    return this.#queryNames.has(name)
   }
 
   #readItem(start: number, end: number): Item {
@@ -430,11 +586,14 @@ class Sources {
     const isLookup =
       LOOKS_UP.test(this.tokens[start]?.word ?? '') && this.#closes.get(start + 1) === end - 1
     let isComputed = false
+    let hasOperator = false
+    let hasRow = false
     for (let at = start; at < end; at++) {
       const { text, word, depth } = this.tokens[at]!
       const next = this.tokens[at + 1]?.text
-      if (next === '(' && /^(?:over|filter)$/.test(word)) at = this.#closes.get(at + 1)!
-      else if (text === '(' && this.#queries.has(at)) {
+      if (next === '(' && (/^(?:over|filter)$/.test(word) || SUMS_UP.test(word))) {
+        at = this.#closes.get(at + 1)!
+      } else if (text === '(' && this.#queries.has(at)) {
         found.push(
           ...this.#branchesOf(at).flatMap(({ items, isOpen }) =>
             isOpen ? [ANY_COLUMN] : items.flatMap(({ sources }) => sources),
@@ -446,32 +605,75 @@ class Sources {
         while (at < end && !(this.tokens[at]!.word === 'then' && this.tokens[at]!.depth === depth))
           at++
         isComputed = true
+      } else if (text === ':' && next === ':') {
+        at += 2 // the type of a cast
+      } else if (word === 'as') {
+        at++
       } else if (text === '*') {
-        const isStar = /^[(.]$/.test(this.tokens[at - 1]?.text ?? '')
-        const isCounted = this.tokens[at - 2]?.word === 'count'
-        if (isStar && !isCounted && at > start) found.push(ANY_COLUMN)
+        const isStar = /^[(.,]$/.test(this.tokens[at - 1]?.text ?? '')
+        if (isStar && at > start) found.push(ANY_COLUMN)
         isComputed ||= !isStar
       } else if (word === '') {
-        isComputed ||= /^[-+/%|&<>=!~^]/.test(text)
+        hasOperator ||= /^[-+/%|&<>=!~^]/.test(text)
+        isComputed ||= hasOperator
         if (text.startsWith("'") && this.#isPath(at)) {
           const names = text.match(/[\p{L}_][\p{L}\p{N}_-]*/gu) ?? []
-          found.push(...names.map((name) => ({ name, isComputed: true })))
+          found.push(...names.map((name) => ({ name, isComputed: true, isWord: true }) as const))
         } else if (text.startsWith("'") && this.#isAttribute(at)) {
-          lookedUp.push({ name: text.slice(1), isComputed: !isLookup })
+          lookedUp.push({ name: text.slice(1), isComputed: !isLookup, isWord: true })
         }
       } else if (/^(?:is|i?like|in|between)$/.test(word)) {
         isComputed = true
       } else if (next === '(') {
         isComputed ||= !GIVES_ON.test(word)
         if (this.#functions.has(word)) found.push({ name: text, isComputed: true })
-        if (LOOKS_UP.test(word) && !this.#writesAttribute(at + 1)) found.push(ANY_COLUMN)
-      } else if (next !== '.') {
-        const isWholeRow = this.#tables.has(word) && (next === ':' || this.#isTakenApart(at))
-        found.push(isWholeRow ? ANY_COLUMN : { name: text, isComputed: false })
+        const isAny = LOOKS_UP.test(word) && !this.#writesAttribute(at + 1)
+        if (isAny || word === 'columns') found.push(ANY_COLUMN)
+      } else if (next === '.' && !/^\d/.test(this.tokens[at + 2]?.text ?? '')) {
+        // DuckDB's `password.upper()`. A schema may stand there too.
+        if (this.tokens[at + 3]?.text === '(')
+          found.push({ name: text, isComputed: true, isWord: true })
+      } else if ((at + 1 < end && next!.startsWith("'")) || this.#isVariable(at)) {
+        continue // the type of a literal, such as `date '2024-03-07'`, or a setting
+      } else {
+        if (!this.#isRow(at)) found.push({ name: text, isComputed: false })
+        else if (next !== ':' && this.#keepsNames(at)) hasRow = true
+        else found.push(ANY_COLUMN)
       }
     }
-    const sources = isComputed ? found.map(({ name }) => ({ name, isComputed })) : found
+    if (hasRow && hasOperator) found.push(ANY_COLUMN)
+    const sources = isComputed
+      ? found.map((source) => (source === ANY_COLUMN ? source : { ...source, isComputed }))
+      : found
     return [...sources, ...lookedUp]
+  }
+
+  /** Whether it is one of MySQL's `@@version` and `@@global.version`. */
+  #isVariable(at: number): boolean {
+    let before = at - 1
+    while (this.tokens[before]?.text === '.') before -= 2
+    return this.tokens[before]?.text === '@' && this.tokens[before - 1]?.text === '@'
+  }
+
+  /** Whether the name stands for a whole row of a table. */
+  #isRow(at: number): boolean {
+    const { word } = this.tokens[at]!
+    return this.#tables.has(word) && !this.#columns.has(word) && this.tokens[at - 1]?.text !== '.'
+  }
+
+  /**
+   * Whether a whole row stays a record, or becomes a document that names its fields, so that the secrets in it can be
+   * found. A view may have given them other names.
+   */
+  #keepsNames(at: number): boolean {
+    const table = this.#tables.get(this.tokens[at]!.word)!
+    if (this.used && (!this.#stored.has(table) || this.#views.has(table))) return false
+    for (let open = this.#around[at]!; open !== WHOLE; open = this.#around[open]!) {
+      if (this.#queries.has(open)) return true
+      const called = this.tokens[open - 1]?.word ?? ''
+      if (called !== '' && !KEEPS_NAMES.test(called)) return false
+    }
+    return true
   }
 
   /**
@@ -498,22 +700,14 @@ class Sources {
     return true
   }
 
-  /** Whether the text names a field of a document: `body->>'password'`, `body['password']`. */
+  /** Whether the text may name a field of a document: `body->>'password'`, `body['password']`. */
   #isPath(at: number): boolean {
-    const before = this.tokens[at - 1]?.text
+    const before = this.tokens[at - 1]
+    const called = this.#functionAround(at)
     return (
-      (before === '>' && /^[->#]$/.test(this.tokens[at - 2]?.text ?? '')) ||
-      before === '[' ||
-      READS_PATH.test(this.#functionAround(at))
-    )
-  }
-
-  /** Whether a whole row is converted to a text, or to a document that another function goes on with. */
-  #isTakenApart(at: number): boolean {
-    const name = this.#functionAround(at)
-    return (
-      WRITES_ROW.test(name) ||
-      (ROW_TO_JSON.test(name) && this.#functionAround(this.#around[at]!) !== '')
+      (before?.text === '>' && /^[->#]$/.test(this.tokens[at - 2]?.text ?? '')) ||
+      /^(?:\[|path)$/i.test(before?.text ?? '') ||
+      (called !== '' && !LOOKS_UP.test(called) && !TAKES_TEXTS.test(called))
     )
   }
 
@@ -530,18 +724,40 @@ class Sources {
 function sourcesInBody(text = 'EXECUTE'): Source[] {
   const names = new Set(text.match(/[\p{L}_][\p{L}\p{N}_$]*/gu))
   const isOpen = /\bexecute\b|(?:\b(?:select|all|distinct)|[.,])\s{0,50}\*/i.test(text)
-  return [...names, ...(isOpen ? [ANY_COLUMN.name] : [])].map((name) => ({
-    ...{ name, isComputed: true },
-  }))
+  const words = [...names].map((name) => ({ name, isComputed: true, isWord: true }) as const)
+  return isOpen ? [...words, ANY_COLUMN] : words
+}
+
+function asItem(column: string): Item {
+  return { name: column.toLowerCase(), sources: [{ name: column, isComputed: false }] }
 }
 
 const LONGEST_CALL = 100 // in tokens; many unclosed calls would otherwise each be read to the text's end
 
-/** These write a row as a text, in which no field can be told from the others. */
-const WRITES_ROW = /^(?:format|concat|concat_ws|quote_literal|quote_nullable)$/
-const ROW_TO_JSON = /^(?:to_jsonb?|row_to_json|hstore)$/
+/** What they return of a row still has the names of its columns. */
+const KEEPS_NAMES = /^(?:to_jsonb?|row_to_json|jsonb?_agg|array_agg|list|any_value|first|last)$/
 const LOOKS_UP = /^(?:dict|join)get/
-const READS_PATH = /^(?:jsonb?_(?:extract|path|query|value|get)|jsonextract|simplejson)/
+
+/** Of many values, these tell only a number. */
+const SUMS_UP =
+  /^(?:count|sum|avg|count_?if|sum_?if|avg_?if|length|char_length|octet_length|uniq\w*|approx_count_distinct|stddev\w*|var_\w+)$/
+
+/** The texts that these take are no names of fields. */
+const TAKES_TEXTS =
+  /^(?:concat|concat_ws|coalesce|if_?null|nvl|null_?if|if|iif|multiif|greatest|least|replace|translate|format|date_?\w*|to_?(?:char|date|timestamp|number)|str(?:ing)?_?(?:agg|ftime|ptime|to_date)|group_concat|in|values|like|trim|[lr]?pad|position|strpos|instr|locate|split_part|array|list_value|row|tuple)$/
+
+/** Words that stand in an expression and are no column. Those that an engine reserves come on top. */
+const WORDS = new Set(
+  (
+    'year years quarter month months week weeks day days hour hours minute minutes second seconds millisecond ' +
+    'milliseconds microsecond microseconds epoch dow doy isodow isoyear decade century millennium interval time ' +
+    'at zone local varying precision integer unsigned signed ' +
+    'null true false not and or end else then case distinct order by asc desc nulls first last separator both leading ' +
+    'trailing from for in is as using collate rows range groups preceding following unbounded current row partition ' +
+    'ctid xmin xmax tableoid rowid _rowid_ oid over filter within group escape similar to nan inf materialized ' +
+    'current_date current_time current_timestamp localtime localtimestamp current_user session_user user'
+  ).split(' '),
+)
 
 const JOINS_QUERIES = /^(?:union|intersect|except|minus)$/
 const ENDS_LIST =

@@ -6,11 +6,23 @@ import { searchReleased } from './search-released'
 const LITERALS = /'(?:[^'\\]|''|\\[^])*(?:'|$)|(?<![\p{L}\p{N}_$.])\d[\p{L}\p{N}.]*/gu
 
 export function maskUnwrittenLiterals(conditions: string, sql: string): string {
+  return maskUnwritten(conditions, sql, LITERALS)
+}
+
+/** In a whole plan, most numbers are costs and counts of rows. Those of a condition stand behind its operator. */
+const LITERALS_OF_PLAN =
+  /'(?:[^'\\]|''|\\[^])*(?:'|$)|(?<=[=<>] )\d[\p{L}\p{N}.]*|(?<![\p{L}\p{N}_$.])\d+(?=_[A-Z])/gu
+
+export function maskPlan(plan: string, sql: string): string {
+  return maskUnwritten(plan, sql, LITERALS_OF_PLAN)
+}
+
+function maskUnwritten(text: string, sql: string, literals: RegExp): string {
   const isWritten = searchReleased([sql])
-  return conditions.replace(LITERALS, (literal) => {
+  return text.replace(literals, (literal) => {
     if (!literal.startsWith("'")) return isWritten(literal) ? literal : '***'
-    const text = literal.slice(1).replace(/'$/, '').replaceAll("''", "'")
-    const parts = /^\{.*\}$/.test(text) ? text.split(/[{},"]+/) : [text] // an array, which was a list
+    const value = literal.slice(1).replace(/'$/, '').replaceAll("''", "'")
+    const parts = /^\{.*\}$/.test(value) ? value.split(/[{},"]+/) : [value] // an array, which was a list
     return parts.every((part) => isWritten(part)) ? literal : "'***'"
   })
 }

@@ -10,11 +10,20 @@ export const RowField = z.object({
 })
 export type RowField = z.infer<typeof RowField>
 
+// A column of a table from which the values of a result's column come, or may come.
+export const ColumnSource = z.object({
+  name: z.string(),
+  // Missing for values that are copied. "possible" is any column of a table that was read: nobody knows which it is.
+  use: z.enum(['computed', 'possible']).optional(),
+})
+export type ColumnSource = z.infer<typeof ColumnSource>
+
 export const ColumnMeta = z.object({
   name: z.string(),
   dataTypeID: z.int(), // the engine's own number for the type; 0 where it has none
   dataTypeName: z.string(),
   sourceName: z.string().optional(), // of the table's column, where an alias hides it
+  sources: z.array(ColumnSource).optional(), // all that a statement's text leaves possible, for a model's reads
   noEquality: z.literal(true).optional(), // an edit cannot compare the column's old value
   rowFields: z.array(RowField).optional(), // each cell is a whole row, or a list of them, as PostgreSQL writes one
   onlyTexts: z.literal(true).optional(), // a cell such as \x00ff is a text, where it might stand for bytes

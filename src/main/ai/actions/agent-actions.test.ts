@@ -128,8 +128,14 @@ test('rows and the words of the database only leave where the user allows it', (
   const pivoted = { ...data, columns: ['ada@x.org'], pivotedFrom: ['email'] }
   const names = { columns: ['(a value)'], rowCount: 1 }
   expect(shape({ outcome: 'applied', data: pivoted }, false)).toMatchObject(names)
-  shape({ outcome: 'applied', data: { ...data, columns: ['x'], sourceNames: ['email'] } }, true)
-  expect(maskRows).toHaveBeenLastCalledWith([{ name: 'x', sourceName: 'email' }], data.rows)
+  shape(
+    { outcome: 'applied', data: { ...data, columns: ['x'], sources: [[{ name: 'email' }]] } },
+    true,
+  )
+  expect(maskRows).toHaveBeenLastCalledWith(
+    [{ name: 'x', dataTypeName: '', sources: [{ name: 'email' }] }],
+    data.rows,
+  )
 })
 
 test('an outside client can take its card back until the user approves it', async () => {

@@ -28,12 +28,13 @@ export function shapeAgentActionResult(
   const note = noteFor(answer, rowData ? released : undefined)
   const base = { outcome, ...(note && { note }) }
   if (!data) return JSON.stringify(base)
-  const { columns: names, sourceNames = names, pivotedFrom = [], rows, rowCount, isCut } = data
+  const { columns: names, dataTypes = [], sources = [], pivotedFrom = [] } = data
+  const { rows, rowCount, isCut } = data
   const columns = names.map((name, index) => {
-    const source = pivotedFrom[index]
+    const pivoted = pivotedFrom[index]
     return {
-      ...{ name, sourceName: sourceNames[index] ?? name },
-      ...(source != null && { pivotedFrom: source }),
+      ...{ name, dataTypeName: dataTypes[index] ?? '', sources: sources[index] ?? [] },
+      ...(pivoted != null && { pivotedFrom: pivoted }),
     }
   })
   if (!rowData) {

@@ -3,12 +3,9 @@
 
 import type { AiActionResult } from '../../../../shared/ai/agent-actions'
 import { isSqlEngine } from '../../../../shared/engines/engine-caps'
-import { definitionsUsedBy } from '../../../../shared/masking/definitions-used-by'
+import { objectsUsedBy } from '../../../../shared/masking/definitions-used-by'
 import { nameRowFields } from '../../../../shared/masking/name-row-fields'
-import {
-  withSourceNames,
-  type UsedDefinition,
-} from '../../../../shared/masking/source-names-in-sql'
+import { withSourceNames, type UsedObjects } from '../../../../shared/masking/source-names-in-sql'
 import type { QueryResult } from '../../../../shared/results/query-result'
 import { plural } from '../../../../shared/plural'
 import type { Session } from '../../session'
@@ -36,21 +33,22 @@ export async function tabResultData(
     if (session().connectionGen !== connectionGen) throw new Error('The connection was changed.')
     return rows
   }
-  const definitions = isSqlEngine(engine) ? await definitionsUsedBy(sql, engine, ask) : []
-  return resultData(result, engine, definitions)
+  const used = isSqlEngine(engine) ? await objectsUsedBy(sql, engine, ask) : undefined
+  return resultData(result, engine, used)
 }
 
-export function resultData(
-  result: QueryResult,
-  engine?: string,
-  definitions?: readonly UsedDefinition[],
-): ActionData {
+export function resultData(result: QueryResult, engine?: string, used?: UsedObjects): ActionData {
   const { rows, rowCount, sql = '' } = result
-  const { columns } = withSourceNames(sql, result, engine, definitions)
+  // What was read for a model comes with its sources.
+  const { columns } = used ? withSourceNames(sql, result, engine, used) : result
   const isPivoted = columns.some(({ pivotedFrom }) => pivotedFrom !== undefined)
   return {
     columns: columns.map(({ name }) => name),
-    sourceNames: columns.map(({ name, sourceName = name }) => sourceName),
+    dataTypes: columns.map(({ dataTypeName }) => dataTypeName),
+    sources: columns.map(({ sourceName, sources = [] }) => [
+      ...(sourceName === undefined ? [] : [{ name: sourceName }]),
+      ...sources,
+    ]),
     ...(isPivoted && { pivotedFrom: columns.map(({ pivotedFrom = null }) => pivotedFrom) }),
     rows: rows
       .slice(0, MAX_ROWS)

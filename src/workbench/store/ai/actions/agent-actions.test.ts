@@ -160,7 +160,9 @@ test('the rows of a shown view say which columns stand behind its names', async 
   const { store, results, propose } = await openChat()
   const card = await propose('show_table', { schema: 'public', table: 'shown' })
   await store().aiApproveAction(card().id)
-  expect(results[0]!.data?.sourceNames).toEqual(['id', 'password'])
+  const [id, remark] = results[0]!.data!.sources!
+  expect(id).toEqual([])
+  expect(remark).toContainEqual({ name: 'password' })
 })
 
 test('a view of a table is applied, undone, and never lands on a namesake', async () => {

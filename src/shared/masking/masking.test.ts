@@ -8,16 +8,17 @@ import { sensitiveKindByValue } from './sensitive-values'
 
 test.each([
   ['email', ['user_email', 'email_address', 'userEmail', 'contactemail']],
-  ['password', ['password_hash', 'userpassword', 'PWD']],
-  ['secret', ['APIKey', 'refresh_token', 'private-key']],
-  ['card', ['credit_card', 'creditcard']],
+  ['password', ['password_hash', 'userpassword', 'PWD', 'user:passwords']],
+  ['secret', ['APIKey', 'refresh_token', 'private-key', 'api_keys']],
+  ['card', ['credit_card', 'creditcard', 'credit_cards']],
+  ['address', ['addresses', 'home_address']],
   ['dob', ['date_of_birth', 'birthDate']],
   ['ip', ['ip', 'last_ip_address']],
   [
     undefined,
     [
       ...['is_email', 'has_phone', 'email_id', 'phone_type', 'email_verified', 'credit_card_type'],
-      ...['passenger', 'notes', '№'],
+      ...['passenger', 'notes', 'yellow_cards', 'passes', '№'],
     ],
   ],
 ] as const)('a name says %s', (kind, names) => {

@@ -42,27 +42,27 @@ function wordsOf(name: string): string[] {
 const PHRASES: readonly (readonly [RegExp, SensitiveKind])[] = [
   [/\bsocial security\b/, 'ssn'],
   [/\bauthentication string\b/, 'password'], // of MySQL's accounts
-  [/\b(?:date of birth|birth date)\b/, 'dob'],
-  [/\b(?:api|access|auth|private|secret|refresh) key\b/, 'secret'],
-  [/\b(?:credit|debit|payment) card\b/, 'card'],
-  [/\bip addr(?:ess)?\b/, 'ip'],
-  [/\bphone number\b/, 'phone'],
+  [/\b(?:dates? of birth|birth dates?)\b/, 'dob'],
+  [/\b(?:api|access|auth|private|secret|refresh) keys?\b/, 'secret'],
+  [/\b(?:credit|debit|payment) cards?\b/, 'card'],
+  [/\bip addr(?:ess(?:es)?)?\b/, 'ip'],
+  [/\bphone numbers?\b/, 'phone'],
 ]
 
 const WORDS = new Map<string, SensitiveKind>([
-  ...wordsFor('email', 'email emails mail'),
-  ...wordsFor('phone', 'phone phones mobile msisdn telephone tel'),
-  ...wordsFor('ssn', 'ssn nin'),
-  ...wordsFor('password', 'password passwd pwd passcode pass'),
+  ...wordsFor('email', 'email emails mail mails'),
+  ...wordsFor('phone', 'phone phones mobile mobiles msisdn telephone telephones tel'),
+  ...wordsFor('ssn', 'ssn ssns nin'),
+  ...wordsFor('password', 'password passwords passwd pwd pwds passcode passcodes pass'),
   ...wordsFor(
     'secret',
-    'token tokens secret secrets apikey jwt bearer credential credentials cookie salt',
+    'token tokens secret secrets apikey apikeys jwt jwts bearer credential credentials cookie cookies salt salts',
   ),
   ...wordsFor('card', 'card cc pan cvv cvc'),
-  ...wordsFor('iban', 'iban'),
-  ...wordsFor('address', 'address addr street'),
-  ...wordsFor('dob', 'dob birthday birthdate'),
-  ...wordsFor('ip', 'ip ipv4 ipv6 ipaddr ipaddress'),
+  ...wordsFor('iban', 'iban ibans'),
+  ...wordsFor('address', 'address addresses addr street streets'),
+  ...wordsFor('dob', 'dob birthday birthdays birthdate birthdates'),
+  ...wordsFor('ip', 'ip ips ipv4 ipv6 ipaddr ipaddress'),
 ])
 
 function wordsFor(kind: SensitiveKind, words: string): [string, SensitiveKind][] {

@@ -3,8 +3,28 @@
 
 import { isRecord } from '../../../shared/is-record'
 import { sensitiveKindByName } from '../../../shared/masking/sensitive-name'
+import type { OsHit } from '../../../shared/opensearch/records'
 
-type MaskNamed = (name: string, value: unknown) => unknown
+export type MaskNamed = (name: string, value: unknown) => unknown
+
+/** Masks the values by which each hit was sorted. They repeat a field of the document, without its name. */
+export function maskSortValues(
+  body: string,
+  hits: readonly OsHit[],
+  mask: MaskNamed,
+): readonly unknown[] {
+  const request = parsed(body)
+  const sorts = isRecord(request) ? [request.sort ?? []].flat() : []
+  const fields = sorts.map((sort) => {
+    if (!isRecord(sort)) return String(sort)
+    const words = JSON.stringify(sort).match(/[\w.]+/g) ?? []
+    return words.find((word) => sensitiveKindByName(word)) ?? Object.keys(sort)[0] ?? ''
+  })
+  return hits.map((hit) => {
+    if (!Array.isArray(hit.sort)) return hit
+    return { ...hit, sort: hit.sort.map((value, place) => mask(fields[place] ?? '', value)) }
+  })
+}
 
 /** `body` is the request, as JSON. */
 export function maskAggregations(body: string, aggregations: unknown, mask: MaskNamed): unknown {

@@ -1,5 +1,6 @@
 // Masks what Redis answers a model. The values come without names, so those are taken from the command, or from
-// the list itself where it holds the fields of a hash or of a stream's entry.
+// the list itself where it holds the fields of a hash or of a stream's entry. The name of the key counts as well:
+// the fields of `user:passwords` are the users.
 
 type MaskNamed = (name: string, value: unknown) => unknown
 
@@ -11,12 +12,15 @@ export function maskRedisReply(
   reply: unknown,
   mask: MaskNamed,
 ): unknown {
+  const maskField = (field: string, value: unknown) => mask(key, mask(field, value))
   const byName = (names: readonly string[]) =>
-    listOr(reply, (values) => values.map((value, index) => mask(names[index] ?? '', value)))
+    listOr(reply, (values) => values.map((value, index) => maskField(names[index] ?? '', value)))
   /** Masks a list in which each value follows its name. */
   const byField = (list: unknown) =>
     listOr(list, (items) =>
-      items.map((item, index) => (index % 2 === 0 ? item : mask(String(items[index - 1]), item))),
+      items.map((item, index) =>
+        index % 2 === 0 ? item : maskField(String(items[index - 1]), item),
+      ),
     )
   switch (command.toUpperCase()) {
     case 'GET':
@@ -29,9 +33,11 @@ export function maskRedisReply(
     case 'ZSCAN':
       return listOr(reply, ([cursor, found]) => [cursor, mask(key, found)])
     case 'MGET':
-      return byName([key, ...fields])
+      return listOr(reply, (values) =>
+        values.map((value, index) => mask([key, ...fields][index] ?? '', value)),
+      )
     case 'HGET':
-      return mask(fields[0] ?? '', reply)
+      return maskField(fields[0] ?? '', reply)
     case 'HMGET':
       return byName(fields)
     case 'HGETALL':
@@ -71,7 +77,9 @@ export function maskRedisReply(
     const isLogin = /^(?:auth|hello|acl|config|migrate)$/i.test(String(words[0]))
     return words.map((word, index) => {
       if (index === 0) return word
-      return isLogin ? mask('password', word) : mask(String(words[index - 1]), word)
+      if (isLogin) return mask('password', word)
+      const masked = mask(String(words[index - 1]), word)
+      return index > 1 ? mask(String(words[1]), masked) : masked
     })
   }
 

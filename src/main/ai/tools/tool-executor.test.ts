@@ -125,6 +125,9 @@ test('Redis answers what only reads', async () => {
   const tokens = ['RPUSH', 'ai:tokens', 'hunter2']
   await session.callWorker({ kind: 'redisCommand', parts: tokens }, 'redisCommand')
   expect(JSON.stringify(await ask('LRANGE', 'ai:tokens', '0', '-1'))).not.toContain('hunter2')
+  const byUser = ['HSET', 'ai:passwords', 'ann', 'hunter2'] // the key's name says what the fields hold
+  await session.callWorker({ kind: 'redisCommand', parts: byUser }, 'redisCommand')
+  expect(await ask('HGETALL', 'ai:passwords')).toMatchObject({ reply: ['ann', '•••'] })
   for (const command of [
     ['XRANGE', 'ai:log', '-', '+'],
     ['HGETALL', 'ai:user'],
@@ -173,10 +176,14 @@ test('OpenSearch answers the first fifty hits or rows, or why they are too much'
     preview: expect.stringMatching(/^.{512}$/),
   })
 
-  const found = { ...hit(''), source: { level: 'warn', email: 'ada@x.org' } }
+  const found = {
+    ...{ ...hit(''), source: { level: 'warn', email: 'ada@x.org' } },
+    sort: ['hunter2', 3],
+  }
   callWorker.mockResolvedValueOnce({ result: { total: 1, took: 2, hits: [found], fields: [] } })
-  expect(JSON.parse(await ask('os_search', { index: 'logs', body: '{}' }))).toMatchObject({
-    hits: [{ source: { level: 'warn', email: 'a•••@x.org' } }],
+  const sorted = JSON.stringify({ sort: [{ 'owner.password.keyword': 'asc' }, 'level'] })
+  expect(JSON.parse(await ask('os_search', { index: 'logs', body: sorted }))).toMatchObject({
+    hits: [{ source: { level: 'warn', email: 'a•••@x.org' }, sort: ['•••', 3] }],
   })
 
   const terms = (field: string, aggs: object = {}) => ({ terms: { field }, aggs })
@@ -202,6 +209,11 @@ test('OpenSearch answers the first fifty hits or rows, or why they are too much'
   expect(table).toMatchObject({ rowCount: 80, rows: { length: 50 }, truncated: true })
   expect(table.rows[7]).toEqual({ id: 7, level: 'warn' })
 
+  const secret = { columns: [{ name: 'p', type: 'text' }], rows: [['hunter2']], total: 1 }
+  callWorker.mockResolvedValueOnce({ result: { ...secret, durationMs: 3 } })
+  const renamed = await ask('os_sql', { query: 'SELECT password AS p FROM logs' })
+  expect(JSON.parse(renamed).rows).toEqual([{ p: '•••' }])
+
   expect(await ask('os_sql', { query: 'DELETE FROM logs' })).toContain('only a single SELECT')
-  expect(callWorker).toHaveBeenCalledTimes(4)
+  expect(callWorker).toHaveBeenCalledTimes(5)
 })

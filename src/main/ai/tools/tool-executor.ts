@@ -7,10 +7,13 @@ import { modelReadRefusal } from '../../../shared/ai/model-read-refusal'
 import { isSqlEngine } from '../../../shared/engines/engine-caps'
 import { errorText } from '../../../shared/errors/error-text'
 import { errorForModel } from '../../../shared/redaction/error-for-model'
+import { withSourceNames } from '../../../shared/masking/source-names-in-sql'
 import { openHits } from '../../../shared/opensearch/open-hits'
 import { isReadOnlyOsSql } from '../../../shared/opensearch/read-policy'
+import type { OsSqlResult } from '../../../shared/opensearch/records'
 import type { WorkerReply } from '../../../shared/protocol/worker-response'
 import { openRows } from '../../../shared/results/open-rows'
+import type { ColumnMeta } from '../../../shared/results/query-result'
 import type { DatabaseSession, SentRequest } from '../../session/database-session'
 import type { StatementOrigin } from '../../session/statement-origin'
 import type { SettingsStore } from '../../store/store'
@@ -18,7 +21,7 @@ import type { ChatGuard } from '../actions/run-agent-action'
 import { maskDocumentForAi, maskRowsForAi, namesForAi } from '../mask-outgoing-rows'
 import { releasedTexts } from '../released-texts'
 import { isReadOnlyRedisCommand } from './is-read-only-redis-command'
-import { maskAggregations } from './mask-aggregations'
+import { maskAggregations, maskSortValues } from './mask-aggregations'
 import { maskRedisReply } from './mask-redis-reply'
 import { AI_TOOL_MAX_ROWS, capAiToolJson, rowRecord, serializeAiToolRows } from './tool-result'
 
@@ -128,10 +131,14 @@ export function createAiToolExecutor({ session, settings }: Parts): AiToolExecut
     const cancel = { kind: 'osCancel', requestId } as const
     const { result } = await read(request, 'osSearch', signal, cancel)
     const { total, took, hits, fields, aggregations } = openHits(result)
-    const mask = (name: string, value: unknown) =>
+    const maskAs = (value: unknown, name: string) =>
       maskDocumentForAi(settings, origin.connectionId, value, name)
+    // Each part of a path may be what the user has marked: `owner.nickname.keyword`.
+    const mask = (name: string, value: unknown) =>
+      [...new Set([name, ...name.split('.')])].reduce(maskAs, value)
+    const shown = maskSortValues(body, hits.slice(0, AI_TOOL_MAX_ROWS), mask)
     return capAiToolJson({
-      ...{ total, took, hits: mask('', hits.slice(0, AI_TOOL_MAX_ROWS)), fields },
+      ...{ total, took, hits: mask('', shown), fields },
       ...(aggregations != null && { aggregations: maskAggregations(body, aggregations, mask) }),
     })
   }
@@ -152,7 +159,7 @@ export function createAiToolExecutor({ session, settings }: Parts): AiToolExecut
       rows: maskRowsForAi(
         settings,
         origin.connectionId,
-        columns.map(({ name }) => ({ name })),
+        withSourceNames(query, { columns: columns.map(withType) }).columns,
         rows.slice(0, AI_TOOL_MAX_ROWS),
       ).map((row) => rowRecord(names, row)),
       durationMs,
@@ -178,6 +185,10 @@ export function createAiToolExecutor({ session, settings }: Parts): AiToolExecut
       signal?.removeEventListener('abort', stop)
     }
   }
+}
+
+function withType({ name, type }: OsSqlResult['columns'][number]): ColumnMeta {
+  return { name, dataTypeID: 0, dataTypeName: type }
 }
 
 function failed(error: string): string {

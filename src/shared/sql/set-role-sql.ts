@@ -9,5 +9,12 @@ export function setRoleSql(role: string | null): string {
 }
 
 export function isSetRoleSql(sql: string): boolean {
-  return /^(?:RESET ROLE|SET ROLE "(?:[^"]|"")+")$/.test(sql)
+  return SET_ROLE.test(sql)
 }
+
+/** The role that the statement takes. Undefined for the one that the session logged in with. */
+export function roleOf(setRoleSql: string): string | undefined {
+  return SET_ROLE.exec(setRoleSql)?.[1]?.replaceAll('""', '"')
+}
+
+const SET_ROLE = /^(?:RESET ROLE|SET ROLE "((?:[^"]|"")+)")$/

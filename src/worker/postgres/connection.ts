@@ -80,6 +80,7 @@ interface Sessions {
   readonly waitingForPrimary: Set<{ isCancelled: boolean }>
   readonly customTypes: CustomTypes // an OID means something else on another database
   readonly sourceNames: SourceNames
+  role?: string | undefined // that the user has taken, in place of the login's
 }
 
 interface GuardedReadOptions extends ReadOptions {
@@ -352,9 +353,15 @@ export class PostgresConnection {
     { timeoutMs, lockTimeoutMs, ...options }: GuardedReadOptions,
   ): Promise<BoundedResult> {
     this.#refuseEscape(session, sql)
-    return readGuarded(session, { timeoutMs, lockTimeoutMs }, (frame) =>
+    const { role } = this.#current()
+    return readGuarded(session, { timeoutMs, lockTimeoutMs, role }, (frame) =>
       readBounded(this, session, sql, params, { ...options, frame }),
     )
+  }
+
+  /** The side reads take the role of the user's session too, whose row-level security hides rows. */
+  noteRole(role: string | undefined): void {
+    this.#current().role = role
   }
 
   async begin(session: PostgresSession): Promise<void> {

@@ -2,6 +2,7 @@
 // session is set to, and that is rolled back when the server says that it has written. PostgreSQL lets some
 // writes through such a transaction, and no list of words would find them all.
 
+import { doubleQuoted } from '../../shared/sql/double-quoted'
 import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { READ_ONLY_SWITCHED_MESSAGE, READ_ONLY_WROTE_MESSAGE } from '../statement-refusals'
 import { insistently } from './atomic-change'
@@ -111,18 +112,23 @@ export async function beginGuarded(
 /** A read that may not write, with all that guards it in the same message. */
 export async function readGuarded<Answer>(
   session: PostgresSession,
-  limits: { readonly timeoutMs: number; readonly lockTimeoutMs?: number | undefined },
+  options: {
+    readonly timeoutMs: number
+    readonly lockTimeoutMs?: number | undefined
+    readonly role?: string | undefined
+  },
   read: (frame: Pick<StatementOptions, 'before' | 'after'>) => Promise<Answer>,
 ): Promise<Answer> {
-  const { timeoutMs, lockTimeoutMs } = limits
+  const { timeoutMs, lockTimeoutMs, role } = options
   const settings = Object.entries({ statement_timeout: timeoutMs, lock_timeout: lockTimeoutMs })
     .filter(([, ms]) => ms)
     .map(([setting, ms]) => `pg_catalog.set_config('${setting}', '${Math.floor(ms!)}', true)`)
+  const takeRole = role === undefined ? [] : [{ sql: `SET LOCAL ROLE ${doubleQuoted(role)}` }]
   const check = { sql: FAIL_IF_WROTE, hasServerNames: true }
   session.isGuarded = true
   try {
     return await read({
-      before: [{ sql: 'BEGIN READ ONLY' }, { sql: `SELECT ${settings.join(', ')}` }],
+      before: [{ sql: 'BEGIN READ ONLY' }, { sql: `SELECT ${settings.join(', ')}` }, ...takeRole],
       after: [...(session.tellsWrites ? [check] : []), { sql: 'COMMIT' }],
     })
   } catch (error) {

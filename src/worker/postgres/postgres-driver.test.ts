@@ -609,3 +609,27 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('the structure on %s
     expect(new Set(part.info.columns.map(({ schema }) => schema))).toEqual(new Set(['shop']))
   })
 })
+
+test('side reads see no more than the role that the user has taken', async () => {
+  const role = `reader_${database}`.slice(0, 60)
+  await onServer(`CREATE ROLE ${role}; GRANT SELECT ON items TO ${role};
+    ALTER TABLE items ENABLE ROW LEVEL SECURITY;
+    CREATE POLICY first ON items TO ${role} USING (id = 1)`)
+  onTestFinished(() =>
+    onServer(`DROP OWNED BY ${role}; DROP ROLE ${role};
+    ALTER TABLE items DISABLE ROW LEVEL SECURITY`).then(() => {}),
+  )
+  const sql = 'SELECT count(*)::int FROM items'
+  const counts = async () => {
+    const replies = [
+      await worker.ask('aiQuery', { sql }), // of the assistant and of Compare
+      await worker.ask('sidebandQuery', { sql, timeoutMs: 5000 }), // of the database search
+    ]
+    return replies.map(({ result }) => openRows(result).rows[0]![0])
+  }
+  expect(await counts()).toEqual([3, 3])
+  await worker.ask('query', { sql: `SET ROLE "${role}"`, internal: true })
+  expect(await counts()).toEqual([1, 1])
+  await worker.ask('query', { sql: 'RESET ROLE', internal: true })
+  expect(await counts()).toEqual([3, 3])
+})

@@ -16,7 +16,7 @@ import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info
 import { isTxnExemptSql } from '../../shared/sql/is-txn-exempt-sql'
 import { runnerOfHiddenSql } from '../../shared/sql/lasting-calls'
 import { pgReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason'
-import { isSetRoleSql } from '../../shared/sql/set-role-sql'
+import { isSetRoleSql, roleOf } from '../../shared/sql/set-role-sql'
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import type {
   AiReadOptions,
@@ -120,7 +120,10 @@ export class PostgresDriver implements SqlEngineDriver {
       const result = await guarded(guard, () =>
         internal ? sparingTransaction(primary, read) : read(),
       )
-      if (takesRole) primary.keptRole.noteTaken(sql)
+      if (takesRole) {
+        primary.keptRole.noteTaken(sql)
+        connection.noteRole(roleOf(sql))
+      }
       const durationMs = performance.now() - startedAt
       const notices = connection.notices.take()
       const dateOrder = dateOrderOf(reportedSetting(primary.client, 'DateStyle'))

@@ -118,6 +118,10 @@ async function startServers(changed) {
 /** @param {{ input: any[], model?: string, effort?: string, serviceTier?: string }} params */
 async function runTurn({ input: [{ text: content }, ...images], model, effort, serviceTier }) {
   notify('turn/started', { turn: { id: TURN } })
+  if (content.includes('your own shell')) {
+    notify('item/started', { item: { type: 'commandExecution', command: 'id' } })
+    return void setInterval(() => {}, 1000) // a command that does not end
+  }
   /** @type {string[]} */
   let pieces = []
   /** @param {string} delta */

@@ -191,6 +191,16 @@ test.each(both)('%s that is missing, refused or misused says so', async (agent) 
   expect(await problem({ model: '--dangerous' })).toMatchObject(message(/Choose a model/))
 })
 
+test('Codex gets no shell, whatever a newer version calls it', async () => {
+  const renamed = installScript('codex', 'echo "Unknown feature flag: shell_tool" >&2; exit 1')
+  await ask('codex', { binaryOverride: renamed.path })
+  expect(events.at(-1)).toMatchObject({ message: expect.stringContaining('cannot switch off the') })
+
+  await ask('codex', { history: [{ role: 'user', content: 'Try your own shell.' }] })
+  expect(events.at(-1)).toMatchObject({ message: expect.stringContaining('a tool of its own') })
+  await vi.waitFor(() => expect(agents.codex.isRunning()).toBe(false))
+})
+
 test('Claude Code without a sign-in says so', async () => {
   const { path } = installScript('claude-code', SIGNED_OUT)
   await ask('claude-code', { binaryOverride: path })

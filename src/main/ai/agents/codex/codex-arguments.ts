@@ -5,8 +5,12 @@ import { TOOL_SERVER, TOOL_TIMEOUT_SECONDS, type ToolAccess } from '../agent-run
 /** The variable that hands Codex the token of its tools, since everybody can read a command line. */
 export const TOKEN_VARIABLE = 'KETREL_CHAT_MCP_TOKEN'
 
+/** Without this name no chat starts: a version that does not know it may have its shell under another one. */
+export const SHELL_FEATURE = 'shell_tool'
+
 const UNWANTED_FEATURES = [
-  ...['shell_tool', 'unified_exec', 'apps', 'browser_use', 'browser_use_external', 'computer_use'],
+  SHELL_FEATURE,
+  ...['unified_exec', 'apps', 'browser_use', 'browser_use_external', 'computer_use'],
   ...['image_generation', 'multi_agent', 'plugins', 'hooks', 'view_image', 'tool_suggest'],
   ...['skill_search', 'sleep_tool', 'goals', 'in_app_browser', 'shell_snapshot'],
   ...['skill_mcp_dependency_install', 'workspace_dependencies', 'worktrees'],

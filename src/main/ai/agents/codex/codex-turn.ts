@@ -7,7 +7,14 @@ import { TOOL_SERVER } from '../agent-run'
 export interface TurnEnd {
   readonly status: string // only 'completed' is a success
   readonly error?: string | undefined
+  /** Codex acts with a tool that is not ours, and has to be stopped at once. */
+  readonly usesOtherTool?: true
 }
+
+/** What an answer may consist of besides our tools. Whatever else a newer version brings may act on this computer. */
+const HARMLESS_ITEMS = new Set([
+  ...['userMessage', 'hookPrompt', 'agentMessage', 'plan', 'reasoning', 'contextCompaction'],
+])
 
 export class CodexTurn {
   /** Both ids are known once the conversation has begun. */
@@ -38,11 +45,13 @@ export class CodexTurn {
         this.turnId = text(part('turn').id) ?? this.turnId
         return
       case 'item/started':
+        if (this.#isOtherTool(part('item'))) return this.#end(OTHER_TOOL)
         if (part('item').type === 'agentMessage') this.#beginMessage()
         return
       case 'item/agentMessage/delta':
         return this.#say(text(params.delta) ?? '')
       case 'item/completed':
+        if (this.#isOtherTool(part('item'))) return this.#end(OTHER_TOOL)
         // A short message may arrive whole, without any delta before it.
         if (part('item').type !== 'agentMessage') return
         if (!this.#hasSpokenSinceStart) {
@@ -64,6 +73,11 @@ export class CodexTurn {
     }
   }
 
+  #isOtherTool({ type, server }: Record<string, unknown>): boolean {
+    if (type === 'mcpToolCall') return server !== TOOL_SERVER
+    return !HARMLESS_ITEMS.has(String(type))
+  }
+
   #hearOfTools({ name, status, error }: Record<string, unknown>): void {
     if (name !== TOOL_SERVER) return
     if (status === 'ready') this.#toolsAnswer(undefined)
@@ -83,6 +97,12 @@ export class CodexTurn {
     this.#lastText = piece
     this.#onDelta(piece)
   }
+}
+
+const OTHER_TOOL: TurnEnd = {
+  status: 'broken',
+  error: 'Codex used a tool of its own, so Ketrel stopped it. Update Codex and Ketrel.',
+  usesOtherTool: true,
 }
 
 function text(value: unknown): string | undefined {

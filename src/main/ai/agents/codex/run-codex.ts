@@ -8,7 +8,7 @@ import { describeAgentEnd } from '../describe-agent-end'
 import type { AgentEnd } from '../process/agent-process'
 import { redactAgentText } from '../process/redact-agent-text'
 import { unsafeChoice } from '../safe-choices'
-import { codexArguments, TOKEN_VARIABLE, toolServer } from './codex-arguments'
+import { codexArguments, SHELL_FEATURE, TOKEN_VARIABLE, toolServer } from './codex-arguments'
 import { CodexServer } from './codex-server'
 import { CodexTurn, type TurnEnd } from './codex-turn'
 
@@ -19,6 +19,8 @@ const LINGER_MS = 1_500
 const NOT_SIGNED_IN = 'Not signed in to Codex. Run `codex login` in a terminal.'
 const SIGN_IN_NEEDED =
   /not logged in|log ?in required|run `?codex login|401 unauthorized|access token (?:(?:is|has) )?(?:expired|invalid)|refresh token (?:(?:is|has) )?(?:expired|invalid|was)/i
+const HAS_SHELL =
+  'Ketrel cannot switch off the shell of the installed Codex, so it did not start the chat. Update Ketrel and Codex.'
 const CHOICE_REFUSED = /effort|service.?tier|unknown variant|invalid/i
 
 export async function runCodex(run: AgentRun): Promise<AgentOutcome> {
@@ -28,6 +30,7 @@ export async function runCodex(run: AgentRun): Promise<AgentOutcome> {
   for (let starts = 0; starts < MAX_STARTS; starts++) {
     const outcome = await answer(run, unknownFeatures)
     if (outcome.state !== 'unknown feature') return outcome
+    if (outcome.feature === SHELL_FEATURE) return failed(HAS_SHELL)
     unknownFeatures.add(outcome.feature)
   }
   return failed('The installed Codex is too old for Ketrel. Update it and try again.')
@@ -64,6 +67,7 @@ async function answer(
     (error: unknown) =>
       codex.hasEnded ? undefined : { status: 'broken', error: errorText(error) },
   )
+  if (result && 'usesOtherTool' in result) codex.kill()
   codex.endInput()
   const linger = setTimeout(() => codex.kill(), LINGER_MS)
   const end = await codex.ended

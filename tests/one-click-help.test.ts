@@ -66,6 +66,11 @@ test('PostgreSQL: a statement is repaired, its plan explained, and a table filte
   await openShop('PostgreSQL')
   const { page } = app
   await repair('SELECT sum(totl) FROM orders', 'SELECT sum(total) FROM orders')
+  // PostgreSQL quotes the stored value, which nobody has released.
+  await repair('SELECT sum(status::int) FROM orders', 'SELECT sum(total) FROM orders')
+  const question = model.requests.at(-1)!.messages.at(-1)!.content
+  expect(question).toContain('invalid input syntax for type integer: "***"')
+  expect(question).not.toContain('paid')
 
   const advice = '-- It reads every row.\nCREATE INDEX orders_total ON orders (total)'
   model.answers.push(`One scan of \`orders\`.\n\`\`\`sql\n${advice}\n\`\`\``)

@@ -248,7 +248,9 @@ class Sources {
 
   /** Without the tables, nobody knows whether one of them holds secrets. */
   #everyColumn(): Iterable<string> {
-    return this.used && !this.readsFile ? this.#columns : [SECRET]
+    if (!this.used || this.readsFile) return [SECRET]
+    const repeatsOthers = this.used.tables.some((table) => table.repeatsOthers)
+    return repeatsOthers ? [...this.#columns, SECRET] : this.#columns
   }
 
   /**

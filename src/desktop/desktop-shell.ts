@@ -182,5 +182,6 @@ export interface HelperProcess {
   onMessage(listener: (message: unknown) => void): void
   onOutput(listener: (stream: 'out' | 'err', text: string) => void): void
   onExit(listener: (exitCode: number | undefined) => void): void
+  /** Ends it, or leaves it behind when the system holds it. `onExit` hears of both. */
   kill(): void
 }

@@ -1,6 +1,6 @@
 // What the standard items of the menu do.
-import { spawn } from 'node:child_process'
 import type { ShellWindow } from './desktop-shell'
+import { startProgram } from './files/start-program'
 import type { MenuRole } from './menu'
 
 interface Application {
@@ -46,5 +46,5 @@ export function runMenuRole(role: MenuRole, { window, quit, tellAbout }: Applica
 /** Both items exist on macOS only, which asks the user once whether we may do this. */
 function tellMac(order: string): void {
   const script = `tell application "System Events" to ${order}`
-  spawn('osascript', ['-e', script], { stdio: 'ignore' }).on('error', () => undefined)
+  startProgram('osascript', ['-e', script], { stdio: 'ignore' }).on('error', () => undefined)
 }

@@ -1,6 +1,7 @@
 // Which installed browser draws the window? Any of the Chromium family does.
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { findProgram } from '../files/in-file-process'
 
 const LINUX_NAMES = [
   'chromium',
@@ -21,18 +22,28 @@ const WINDOWS_PROGRAMS = [
   'Chromium\\Application\\chrome.exe',
 ]
 
-/** Returns the program's path. When the machine has no such browser, throws a message for the terminal. */
-export function findBrowser(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string {
+/** Folders of the system itself, which are looked through at once. Others may lie on a share that doesn't answer. */
+const NEAR = /^(?:\/(?:usr|bin|opt|snap|Applications)\/|[A-Z]:\\Program Files)/
+
+/** Returns the program's path. When the machine has no such browser, fails with a message for the terminal. */
+export async function findBrowser(
+  env: NodeJS.ProcessEnv,
+  platform: NodeJS.Platform,
+): Promise<string> {
   if (env.KETREL_BROWSER) {
-    if (isProgram(env.KETREL_BROWSER)) return env.KETREL_BROWSER
+    if (await firstProgram([env.KETREL_BROWSER])) return env.KETREL_BROWSER
     throw new Error(`KETREL_BROWSER names ${env.KETREL_BROWSER}, which cannot be started.`)
   }
-  const found = candidates(env, platform).find(isProgram)
+  const found = await firstProgram(candidates(env, platform))
   if (found) return found
   throw new Error(
     'Ketrel shows its window with an installed browser and found none. ' +
       'Install Chromium, Google Chrome or Microsoft Edge, or set KETREL_BROWSER to its program.',
   )
+}
+
+async function firstProgram(paths: string[]): Promise<string | undefined> {
+  return paths.find((path) => NEAR.test(path) && isProgram(path)) ?? findProgram(paths)
 }
 
 function candidates(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {

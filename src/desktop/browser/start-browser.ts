@@ -1,8 +1,9 @@
 // Starts the browser with one app window of ours and nothing that a browser offers by itself.
-import { spawn, type ChildProcess } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { startProgram } from '../files/start-program'
 import type { WindowBounds } from '../desktop-shell'
 import { DevToolsConnection } from './devtools-connection'
 
@@ -75,7 +76,7 @@ export function startBrowser(setup: BrowserSetup): Browser {
     // The browser refuses to run as root otherwise; the second hides its warning bar.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]
-  const child = spawn(setup.program, args, {
+  const child = startProgram(setup.program, args, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in the terminal must reach only us, who then close the window in order.
     detached: process.platform !== 'win32',

@@ -2,6 +2,7 @@
 // could go on.
 import { basename, isAbsolute, join, resolve, sep } from 'node:path'
 import type {
+  FolderListing,
   PathCompletions,
   Place,
   Places,
@@ -22,10 +23,20 @@ const disk = inFileProcess<typeof folderDisk>('folders')
 export function dialogFolders(user: UserFolders, recentFolders: () => string[]): Answers {
   return {
     places: () => findPlaces(user, recentFolders()),
-    'list-folder': ({ folder }) => disk.listFolder(resolve(folder), user.home),
+    'list-folder': ({ folder }) => listFolder(resolve(folder), user),
     'find-path': ({ folder, text }) => disk.findPath(fullPath(folder, text, user.home)),
     'complete-path': (params) => completePath(params, user.home),
     'create-folder': ({ folder, name }) => createFolder(folder, name),
+  }
+}
+
+/** Dialogs begin in the documents folder, which not everybody has. */
+async function listFolder(folder: string, user: UserFolders): Promise<FolderListing> {
+  try {
+    return await disk.listFolder(folder, user.home)
+  } catch (error) {
+    if (folder !== user.documents || folder === user.home) throw error
+    return disk.listFolder(user.home, user.home)
   }
 }
 

@@ -10,6 +10,7 @@ import {
   fstatSync,
   fsyncSync,
   openSync,
+  readdirSync,
   readSync,
   realpathSync,
   renameSync,
@@ -41,6 +42,22 @@ export async function existing(paths: readonly string[]): Promise<string[]> {
     )
   })
   return paths.filter((path) => answers.get(path))
+}
+
+/** The first of the paths at which a program lies. Windows tells programs by their names alone. */
+export async function findProgram(
+  paths: readonly string[],
+  platform: NodeJS.Platform,
+): Promise<string | undefined> {
+  const answers = await askEach(paths, async (path) => {
+    try {
+      if (platform !== 'win32') await access(path, constants.X_OK)
+      return (await statLater(path)).isFile()
+    } catch {
+      return false
+    }
+  })
+  return paths.find((path) => answers.get(path))
 }
 
 export interface FoundFile extends FileFacts {
@@ -118,6 +135,25 @@ export function openToRead(path: string): number {
   throw new Error(`${path} is a device or a pipe, not a file`)
 }
 
+/** Makes a new file, or empties the old one. */
+export function openToWrite(path: string): number {
+  return openSync(path, 'w')
+}
+
+export function writePart(_path: string, file: number, text: string): void {
+  const bytes = Buffer.from(text)
+  for (let written = 0; written < bytes.length;) {
+    stillWorking()
+    written += writeSync(file, bytes, written, Math.min(PART_BYTES, bytes.length - written))
+  }
+}
+
+/** Fails when the drive could not take all that was written. */
+export function closeWritten(_path: string, file: number): void {
+  stillWorking(FLUSH_WITHIN_MS)
+  closeSync(file)
+}
+
 /** What comes next in an open file; empty at its end. */
 export function readPart(_path: string, file: number, mostBytes: number): Buffer {
   stillWorking()
@@ -144,6 +180,16 @@ function* partsOf(path: string): Generator<Buffer> {
  */
 export function replaceFile(path: string, bytes: Uint8Array): void {
   replaceWith(path, [bytes])
+}
+
+/** Removes the files beside this one that have its name and such an ending. */
+export function removeBeside(path: string, ending: RegExp): void {
+  const [folder, name] = [dirname(path), basename(path)]
+  for (const other of readdirSync(folder)) {
+    stillWorking()
+    const isMeant = other.startsWith(name) && ending.test(other.slice(name.length))
+    if (isMeant) rmSync(join(folder, other), { force: true })
+  }
 }
 
 /** Moves a file to the path, also from another disk. */

@@ -72,6 +72,17 @@ export function existing(paths: readonly string[]): Promise<string[]> {
   return files.existing(paths.filter((path) => !isSilent(path)))
 }
 
+/** The first of the paths at which a program lies, without those on drives that don't answer. */
+export function findProgram(
+  paths: readonly string[],
+  platform = process.platform,
+): Promise<string | undefined> {
+  return files.findProgram(
+    paths.filter((path) => !isSilent(path)),
+    platform,
+  )
+}
+
 /** The bytes of a file of any size, of which only a part is in memory at a time. */
 export async function* readInParts(path: string): AsyncGenerator<Uint8Array> {
   const held = holdFileProcess<typeof disk>('disk')
@@ -84,6 +95,18 @@ export async function* readInParts(path: string): AsyncGenerator<Uint8Array> {
     }
   } finally {
     held.end() // and with it the file is closed
+  }
+}
+
+/** Writes a text that may not fit into memory. What came before a failure stays in the file. */
+export async function writeInParts(path: string, parts: AsyncIterable<string>): Promise<void> {
+  const held = holdFileProcess<typeof disk>('disk')
+  try {
+    const file = await held.disk.openToWrite(path)
+    for await (const part of parts) await held.disk.writePart(path, file, part)
+    await held.disk.closeWritten(path, file)
+  } finally {
+    held.end()
   }
 }
 

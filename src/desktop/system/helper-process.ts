@@ -1,8 +1,9 @@
 // A script of ours in a process of its own, with whole records both ways: dates, big integers and bytes
 // arrive as they are.
-import { fork } from 'node:child_process'
+import { fork, type ChildProcess } from 'node:child_process'
 import type { Readable } from 'node:stream'
 import type { HelperProcess } from '../desktop-shell'
+import { endProcess } from './end-process'
 
 export function startHelper(script: string, name: string): HelperProcess {
   const child = fork(script, [], {
@@ -15,6 +16,10 @@ export function startHelper(script: string, name: string): HelperProcess {
       `--title=${name}`,
     ],
   })
+  return helperOf(child)
+}
+
+export function helperOf(child: ChildProcess): HelperProcess {
   // A message to a helper that ends just now is lost like one to a helper that ended before.
   const ignoreLost = () => undefined
   child.on('error', ignoreLost)
@@ -30,7 +35,7 @@ export function startHelper(script: string, name: string): HelperProcess {
       pass('err', child.stderr)
     },
     // Not at 'exit': what it wrote last is still on its way then.
-    onExit: (listener) => void child.on('close', (exitCode) => listener(exitCode ?? undefined)),
-    kill: () => void child.kill(),
+    onExit: (listener) => void child.once('close', (exitCode) => listener(exitCode ?? undefined)),
+    kill: () => endProcess(child),
   }
 }

@@ -1,11 +1,11 @@
 // What other programs of the machine do for us: the default browser, the file manager, notifications,
 // and the links that start us.
-import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { ShellFacts, SystemActions } from '../desktop-shell'
+import { NOT_FOUND, startProgram } from '../files/start-program'
 import { shellLog } from '../shell-log'
 
 type Command = readonly [program: string, ...args: string[]]
@@ -107,12 +107,19 @@ export function desktopEntryWord(word: string): string {
 /** False when the program is missing or failed; the user can go on without it. */
 function run([program, ...args]: Command): Promise<boolean> {
   return new Promise((resolve) => {
-    const child = spawn(program, args, { stdio: 'ignore', detached: true, windowsHide: true })
+    const child = startProgram(program, args, {
+      stdio: 'ignore',
+      detached: true,
+      windowsHide: true,
+    })
     child.unref()
     child.on('error', (error) => {
       shellLog.warn(`[ketrel] ${program} could not be started:`, error.message)
       resolve(false)
     })
-    child.on('exit', (exitCode) => resolve(exitCode === 0))
+    child.on('exit', (exitCode) => {
+      if (exitCode === NOT_FOUND) shellLog.warn(`[ketrel] ${program} is not installed`)
+      resolve(exitCode === 0)
+    })
   })
 }

@@ -34,7 +34,7 @@ import { builtFolder } from '../system/shell-facts'
 import { isDark, readWindowLook, saveWindowLook } from './window-look'
 
 export interface StageSetup {
-  readonly browserProgram: () => string
+  readonly browserProgram: () => Promise<string>
   readonly dataFolder: () => string
   readonly platform: ShellFacts['platform']
   readonly devToolsPort: number | undefined
@@ -251,7 +251,7 @@ export class Stage {
     this.#openedAt = this.#window?.bounds ?? look.bounds
     const page = await BrowserPage.start(
       {
-        program: this.setup.browserProgram(),
+        program: await this.setup.browserProgram(),
         profileFolder: this.#profileFolder,
         downloadFolder,
         firstPage: this.#blankPage(),

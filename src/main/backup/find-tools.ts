@@ -1,9 +1,8 @@
 // Where PostgreSQL's own programs lie on this machine, and which version each of them has.
 
-import { execFile } from 'node:child_process'
-import { accessSync, constants, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { promisify } from 'node:util'
+import { findProgram } from '../../desktop/files/in-file-process'
+import { readProgram } from '../../desktop/files/start-program'
 import type { ToolInfo } from '../../shared/admin/admin-jobs'
 import { parseToolMajor } from '../../shared/admin/tool-major'
 import { errorText } from '../../shared/errors/error-text'
@@ -20,7 +19,7 @@ export function detectTools(chosenFolder: string): Promise<ToolInfo[]> {
 }
 
 async function detectTool(tool: Tool, chosenFolder: string): Promise<ToolInfo> {
-  const path = findTool(tool, chosenFolder) ?? null
+  const path = (await findTool(tool, chosenFolder)) ?? null
   if (path === null) return { tool, path, version: null, major: null }
   try {
     const version = await versionOf(path)
@@ -43,18 +42,15 @@ export async function knowsRestrictions(psql: string): Promise<boolean> {
   return commands.includes(String.raw`\restrict`)
 }
 
-async function askTool(path: string, question: string): Promise<string> {
-  const { stdout } = await promisify(execFile)(path, [question], {
-    ...{ timeout: ANSWER_WITHIN_MS, windowsHide: true, env: toolEnvironment({}) },
-  })
-  return stdout
+function askTool(path: string, question: string): Promise<string> {
+  return readProgram(path, [question], { env: toolEnvironment({}), withinMs: ANSWER_WITHIN_MS })
 }
 
 /** Undefined when no folder has it. */
-export function findTool(tool: Tool, chosenFolder: string): string | undefined {
+export function findTool(tool: Tool, chosenFolder: string): Promise<string | undefined> {
   const { platform, env } = process
   const places = { chosenFolder, searchPath: env.PATH ?? '', usualFolders: usualFolders(platform) }
-  return toolCandidates(tool, platform, places).find(isExecutable)
+  return findProgram(toolCandidates(tool, platform, places))
 }
 
 interface ToolPlaces {
@@ -97,13 +93,4 @@ function usualFolders(platform: NodeJS.Platform): string[] {
     ...[18, 17, 16, 15, 14, 13].map((version) => `/usr/lib/postgresql/${version}/bin`),
     `${homedir()}/.local/bin`,
   ]
-}
-
-function isExecutable(path: string): boolean {
-  try {
-    if (process.platform !== 'win32') accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
 }

@@ -1,11 +1,11 @@
 // The bytes of a restore script as they come from the disk, unpacked where it is compressed, or from a program.
 // Nothing of it is held, however large it is.
 
-import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { Readable } from 'node:stream'
 import { createGunzip } from 'node:zlib'
 import { readInParts } from '../../desktop/files/in-file-process'
+import { startProgram } from '../../desktop/files/start-program'
 import { errorText } from '../../shared/errors/error-text'
 import { toolEnvironment } from './tool-environment'
 
@@ -43,15 +43,15 @@ async function* readScriptFile({ path, gunzip }: ScriptFile): AsyncGenerator<Uin
 }
 
 async function* readOutput({ program, args }: ScriptProgram): AsyncGenerator<Uint8Array> {
-  const child = spawn(program, args, {
+  const child = startProgram(program, args, {
     ...{ env: toolEnvironment({}), stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true },
   })
   let complaint = ''
-  child.stderr.on('data', (text) => (complaint = `${complaint}${text}`.slice(-MOST_SHOWN)))
+  child.stderr!.on('data', (text) => (complaint = `${complaint}${text}`.slice(-MOST_SHOWN)))
   const closed = once(child, 'close')
   closed.catch(() => {}) // awaited below, unless the reader has had enough before
   try {
-    yield* child.stdout
+    yield* child.stdout!
     const [exitCode] = (await closed) as [number | null]
     if (exitCode !== 0) throw new Error(complaint.trim() || `${program} ended early.`)
   } finally {

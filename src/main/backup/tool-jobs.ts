@@ -1,9 +1,11 @@
 // The running backups and restores. Each is one program, whose output the page follows until a last event
 // says how it ended. `cancelAllJobs` is for the application's own end.
 
-import { spawn, type ChildProcess } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
+import { startProgram } from '../../desktop/files/start-program'
+import { endProcess } from '../../desktop/system/end-process'
 import type { AdminJobEvent } from '../../shared/admin/admin-jobs'
 import { errorText } from '../../shared/errors/error-text'
 import { logger } from '../log/logger'
@@ -49,7 +51,7 @@ export function startToolJob(setup: JobSetup): string {
   const { program, invocation, script, unknownSettings = [], emit, finish } = setup
   const { tool, args, variables, display } = invocation
   const jobId = randomUUID()
-  const child = spawn(program, args, {
+  const child = startProgram(program, args, {
     env: toolEnvironment(variables),
     stdio: [script ? 'pipe' : 'ignore', 'pipe', 'pipe'],
     windowsHide: true,
@@ -144,7 +146,7 @@ export function cancelJob(jobId: string): void {
   job.isCancelled = true
   // At SIGTERM psql would only end itself, and the server go on and commit.
   job.child.kill('SIGINT')
-  setTimeout(() => jobs.has(jobId) && job.child.kill('SIGKILL'), KILL_AFTER_MS).unref()
+  setTimeout(() => jobs.has(jobId) && endProcess(job.child, 'SIGKILL'), KILL_AFTER_MS).unref()
 }
 
 /** Cancels all jobs. Resolves when they have ended, or after a time limit. */

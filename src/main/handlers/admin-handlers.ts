@@ -171,15 +171,15 @@ export function adminHandlers(app: AppContext) {
     const source =
       kind === 'plain'
         ? { path: filePath, gunzip: /\.gz$/i.test(filePath) }
-        : { program: programOf('pg_restore'), args: archiveScriptArgs(request) }
-    const isRestricted = await knowsRestrictions(programOf('psql'))
+        : { program: await programOf('pg_restore'), args: archiveScriptArgs(request) }
+    const isRestricted = await knowsRestrictions(await programOf('psql'))
     const options = { isRestricted, singleTransaction }
     const rewritten = await app.scanScript(source, { ...options, unknownSettings }, signal)
     return { source, ...options, rewritten }
   }
 
-  function programOf(tool: Tool): string {
-    const program = findTool(tool, settings.read().pgBinDir)
+  async function programOf(tool: Tool): Promise<string> {
+    const program = await findTool(tool, settings.read().pgBinDir)
     if (program === undefined) throw new Error(missingTool(tool))
     return program
   }
@@ -189,7 +189,7 @@ export function adminHandlers(app: AppContext) {
     tool: Tool,
     prepare: (endpoint: ToolEndpoint) => Pick<JobSetup, 'invocation' | 'script' | 'finish'>,
   ): Promise<AdminJobStart> {
-    const program = programOf(tool)
+    const program = await programOf(tool)
     const endpoint = await sessionEndpoint(app, retained)
     const { remove: removeTlsFiles } = endpoint.tlsFiles
     try {

@@ -1,6 +1,6 @@
 // What the settings screen asks about the coding agents: whether one is ready, and which program it is.
 
-import { statSync } from 'node:fs'
+import { files } from '../../desktop/files/in-file-process'
 import {
   AGENT_NAMES,
   AiCliChoosePathRequest,
@@ -31,7 +31,7 @@ export function agentHandlers({ settings, shell }: AppContext) {
       }
       const title = `Choose the ${AGENT_NAMES[provider]} program`
       const [path] = await shell.dialogs.chooseOpen({ title, kind: 'file', showHidden: true })
-      const error = path === undefined ? undefined : refusalOf(provider, path)
+      const error = path === undefined ? undefined : await refusalOf(provider, path)
       if (path === undefined || error) {
         return { path: settings.read()[setting], ...(error && { error }) }
       }
@@ -41,15 +41,15 @@ export function agentHandlers({ settings, shell }: AppContext) {
   } satisfies Handlers
 }
 
-function refusalOf(provider: AiCliProvider, path: string): string | undefined {
-  if (!isFile(path)) return 'That file could not be read.'
+async function refusalOf(provider: AiCliProvider, path: string): Promise<string | undefined> {
+  if (!(await isFile(path))) return 'That file could not be read.'
   if (hasAgentName(provider, path)) return undefined
   return `The file must be called ${AGENT_PROGRAMS[provider]} (or ${AGENT_PROGRAMS[provider]}.exe / .cmd on Windows).`
 }
 
-function isFile(path: string): boolean {
+async function isFile(path: string): Promise<boolean> {
   try {
-    return statSync(path).isFile()
+    return (await files.stat(path)).isFile
   } catch {
     return false
   }

@@ -1,9 +1,9 @@
 // The support bundle: first all of it for the user to read, then exactly that as a file of their choice.
 
 import { randomUUID } from 'node:crypto'
-import { writeFile } from 'node:fs/promises'
 import { arch, release } from 'node:os'
 import { join } from 'node:path'
+import { files as disk } from '../../desktop/files/in-file-process'
 import { OptionsSchema, type BundleFile } from '../../shared/support/support-bundle'
 import type { AppContext } from '../app-context'
 import { logger } from '../log/logger'
@@ -53,7 +53,7 @@ export function supportHandlers(app: AppContext) {
       const archive = createZip(
         files.map(({ name, text }) => ({ name, data: Buffer.from(text), modifiedAt: now })),
       )
-      await writeFile(filePath, archive)
+      await disk.replaceFile(filePath, archive)
       logger.info('[ketrel] support bundle saved', filePath, `${archive.length} bytes`)
       return { saved: true, filePath, bytes: archive.length }
     },

@@ -2,7 +2,9 @@
 // connections it attaches are filled in, and its SSH tunnel is open. The same for the session in use and
 // for short side sessions.
 
+import { isAbsolute } from 'node:path'
 import { files } from '../../desktop/files/in-file-process'
+import { SilentError } from '../../desktop/files/still-working'
 import type { ConnectionConfig, ConnectionTls } from '../../shared/connections/connection-config'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import {
@@ -10,6 +12,7 @@ import {
   resolveTls,
   withTunnelServername,
 } from '../../shared/connections/tls-policy'
+import { opensFile } from '../../shared/engines/engine-facts'
 import { errorText } from '../../shared/errors/error-text'
 import type { SettingsShape } from '../../shared/settings/settings-shape'
 import type { ConnectionServices } from '../connections/connection-services'
@@ -35,6 +38,7 @@ export async function prepareConnection(
   { config: saved, settings, ssh, tunnelId }: Preparation,
 ): Promise<PreparedConnection> {
   assertTlsAllowedForTag(resolveTls(saved), settings.connectionTags[saved.id])
+  await assertFilesAnswer(saved)
   const config = withAttachments(connections, await withTlsFiles(saved))
   if (!ssh) return { config, dialled: config, tunnelled: false }
 
@@ -44,6 +48,15 @@ export async function prepareConnection(
   const localEnd = await connections.tunnels.openTunnel({ id: tunnelId, ssh, host, port })
   const named = withTunnelServername(config, host)
   return { config: named, dialled: { ...named, ...localEnd }, tunnelled: true }
+}
+
+/** The worker would wait for a drive that doesn't answer, and all other connections with it. */
+async function assertFilesAnswer({ engine, database, duckdb }: ConnectionConfig): Promise<void> {
+  if (!opensFile(engine)) return
+  const paths = [database, ...(duckdb?.files ?? [])].filter((path) => isAbsolute(path))
+  const found = await files.lookUp(paths)
+  const silent = paths.find((_path, index) => found[index] === null)
+  if (silent !== undefined) throw new SilentError(silent)
 }
 
 /** Returns the connection with the text of its TLS files. */

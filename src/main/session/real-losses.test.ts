@@ -551,7 +551,7 @@ test('a worker that is killed during an export leaves no half file', async () =>
   await expect.poll(() => readdirSync(folder)).toHaveLength(4)
   workerProcess.kill()
   await expect(saving).rejects.toThrow('worker exited unexpectedly')
-  expect(readdirSync(folder).sort()).toEqual(theirs)
+  await expect.poll(() => readdirSync(folder).sort()).toEqual(theirs)
 })
 
 function connect(settings = {}) {

@@ -1,7 +1,7 @@
 // The audit log as a file for people outside: written page by page, since all of it may not fit
 // into memory.
 
-import { open } from 'node:fs/promises'
+import { writeInParts } from '../../desktop/files/in-file-process'
 import type { AuditEntry, AuditExportRequest } from '../../shared/audit/audit-log'
 import { errorText } from '../../shared/errors/error-text'
 import { csvEscape } from '../../shared/exports/csv-text'
@@ -30,32 +30,21 @@ export async function writeAuditExport(
   format: Format,
   pages: AsyncIterable<readonly AuditEntry[]>,
 ): Promise<number> {
+  let rows = 0
+  async function* texts() {
+    if (format === 'csv') yield `${COLUMNS.map(([heading]) => heading).join(',')}\n`
+    for await (const page of pages) {
+      yield format === 'csv' ? csvLines(page) : jsonItems(page, { first: rows === 0 })
+      rows += page.length
+    }
+    if (format === 'json') yield rows === 0 ? '[]\n' : '\n]\n'
+  }
   try {
-    return await writePages(path, format, pages)
+    await writeInParts(path, texts())
+    return rows
   } catch (cause) {
     const reason = errorText(cause)
     throw new Error(`The audit log was not exported completely: ${reason}`, { cause })
-  }
-}
-
-async function writePages(
-  path: string,
-  format: Format,
-  pages: AsyncIterable<readonly AuditEntry[]>,
-): Promise<number> {
-  const file = await open(path, 'w')
-  try {
-    let rows = 0
-    const write = (text: string) => file.writeFile(text)
-    if (format === 'csv') await write(`${COLUMNS.map(([heading]) => heading).join(',')}\n`)
-    for await (const page of pages) {
-      await write(format === 'csv' ? csvLines(page) : jsonItems(page, { first: rows === 0 }))
-      rows += page.length
-    }
-    if (format === 'json') await write(rows === 0 ? '[]\n' : '\n]\n')
-    return rows
-  } finally {
-    await file.close()
   }
 }
 

@@ -1,6 +1,7 @@
+import { fork, type ChildProcess } from 'node:child_process'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { HelperProcess } from '../../desktop/desktop-shell'
-import { startHelper } from '../../desktop/system/helper-process'
+import { helperOf, startHelper } from '../../desktop/system/helper-process'
 import type { WorkerRequestInput } from '../../shared/protocol/worker-request'
 import { WorkerSupervisor, type SupervisorOptions } from './worker-supervisor'
 
@@ -43,6 +44,24 @@ describe('with a real process', () => {
     await expect.poll(() => answerTo('SELECT 1')).toBe('queryResult')
     expect(await workerPid()).not.toBe(before)
     expect(crashed).toHaveBeenCalledOnce()
+  })
+
+  test('a worker that nothing ends is left behind when the user connects elsewhere', async () => {
+    const held: ChildProcess[] = []
+    supervisor = new WorkerSupervisor((entry) => {
+      const child = fork(entry, { serialization: 'advanced' })
+      // A drive that went silent holds it, so that no signal arrives.
+      if (held.push(child) === 1) vi.spyOn(child, 'kill').mockReturnValue(true)
+      return helperOf(child)
+    })
+    await supervisor.start(script)
+    await supervisor.request(query('stop answering pings'))
+    const answer = supervisor.request({ kind: 'connect', id: 'c', config: {} as never })
+    await expect(answer).resolves.toMatchObject({
+      message: expect.stringContaining('does not answer'),
+    })
+    await expect.poll(() => answerTo('SELECT 1')).toBe('queryResult')
+    expect(held).toHaveLength(2)
   })
 
   test('an answer that cannot be read fails its request', async () => {

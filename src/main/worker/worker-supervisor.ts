@@ -37,6 +37,8 @@ const defaultOptions: SupervisorOptions = {
   stuckAfterCancelMs: 30_000,
 }
 
+const HELD =
+  'A file or drive of the last connection does not answer, and held up all others. It was given up: connect again.'
 const STABLE_UPTIME_MS = 5_000
 const READY_TIMEOUT_MS = 15_000
 const MAX_PENDING = 128
@@ -53,6 +55,7 @@ interface Run {
   stableTimer?: NodeJS.Timeout
   watchdog?: NodeJS.Timeout
   pingIsOut: boolean
+  endedBecause?: string // in words for the user
   missedPings: number
 }
 
@@ -136,6 +139,7 @@ export class WorkerSupervisor {
         writtenFile: writtenFile(request),
       })
       run.process.send(request)
+      if (request.kind === 'connect' || request.kind === 'disconnect') void this.#demandAnswer(run)
     })
   }
 
@@ -224,7 +228,7 @@ export class WorkerSupervisor {
     const wasReady = run.ready
     this.#forgetRun(run)
     run.settleStart?.(new Error(`worker exited before ready (code ${code})`))
-    this.#answerAllPending(`worker exited unexpectedly (code ${code})`)
+    this.#answerAllPending(run.endedBecause ?? `worker exited unexpectedly (code ${code})`)
     if (wasReady) {
       try {
         this.#crashed?.()
@@ -271,6 +275,17 @@ export class WorkerSupervisor {
     }
   }
 
+  /**
+   * Replaces a worker that answers nothing at all, as when a drive went silent on which its database lies. Who
+   * connects elsewhere or disconnects leaves nothing behind there, and need not wait for the watchdog.
+   */
+  async #demandAnswer(run: Run): Promise<void> {
+    if (this.#options.watchdogIntervalMs <= 0 || (await this.#ping(run))) return
+    if (this.#run !== run) return
+    run.endedBecause = HELD
+    this.#recycle(run, 'it holds up a change of the connection')
+  }
+
   #ping(run: Run): Promise<boolean> {
     const id = `watchdog-${++this.#pingCount}`
     return new Promise((resolve) => {
@@ -314,7 +329,7 @@ export class WorkerSupervisor {
     this.#abandoned.clear()
     for (const [id, { complete, deadline, writtenFile }] of pending) {
       clearTimeout(deadline)
-      if (writtenFile) removeUnfinishedFiles(writtenFile)
+      if (writtenFile) void removeUnfinishedFiles(writtenFile)
       complete(unanswered(id, message))
     }
   }

@@ -78,7 +78,7 @@ async function runAgent(chat: CliChat, path: string): Promise<AgentOutcome> {
     }
     const run = provider === 'codex' ? runCodex : runClaudeCode
     const outcome = await run({
-      launch: launchCommand(path),
+      launch: await launchCommand(path),
       folder: folder.path,
       emptyFolder: folder.empty,
       model: chat.model,

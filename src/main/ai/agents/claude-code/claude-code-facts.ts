@@ -1,6 +1,6 @@
 // What can the installed Claude Code do? It is asked once; a program that was updated is asked again.
 
-import { statSync } from 'node:fs'
+import { files } from '../../../../desktop/files/in-file-process'
 import { COMMAND_TIMEOUT_MS, readVersion } from '../process/read-version'
 import { runAgentCommand, type AgentPlace } from '../process/run-agent-command'
 
@@ -12,7 +12,7 @@ export interface ClaudeCodeFacts {
 const known = new Map<string, ClaudeCodeFacts>()
 
 export async function claudeCodeFacts(agent: AgentPlace): Promise<ClaudeCodeFacts> {
-  const key = fingerprint(agent.path)
+  const key = await fingerprint(agent.path)
   const remembered = known.get(key)
   if (remembered) return remembered
   const [version, help] = await Promise.all([
@@ -24,10 +24,10 @@ export async function claudeCodeFacts(agent: AgentPlace): Promise<ClaudeCodeFact
   return facts
 }
 
-function fingerprint(path: string): string {
+async function fingerprint(path: string): Promise<string> {
   try {
-    const { size, mtimeMs } = statSync(path)
-    return [path, size, mtimeMs].join('\0')
+    const { size, changedAt } = await files.stat(path)
+    return [path, size, changedAt].join('\0')
   } catch {
     return path
   }

@@ -31,7 +31,7 @@ export async function askCodex<Answer>({
 }: CodexQuestion<Answer>): Promise<Answer> {
   const startedAt = Date.now()
   const workingTime = new WorkingTime(limitMs)
-  const launch = launchCommand(path, ['app-server'])
+  const launch = await launchCommand(path, ['app-server'])
   const codex = new CodexServer({ launch, cwd: emptyFolder, workingTime })
   try {
     const { userAgent, codexHome } = await codex.introduce('0')

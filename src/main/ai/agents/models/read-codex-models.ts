@@ -1,9 +1,9 @@
 // Reads the models that Codex offers to the account that is signed in.
 
-import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { files } from '../../../../desktop/files/in-file-process'
 import { isRecord } from '../../../../shared/is-record'
 import { askCodex, type CodexFacts } from '../codex/ask-codex'
 import type { CodexServer } from '../codex/codex-server'
@@ -65,6 +65,6 @@ async function isRenewed(codex: CodexServer, { home, startedAt }: CodexFacts): P
 }
 
 async function fetchTime(file: string): Promise<number> {
-  const document = parseLine(await readFile(file, 'utf8').catch(() => ''))
+  const document = parseLine(await files.readText(file).catch(() => ''))
   return Date.parse(String(document?.fetched_at)) || 0
 }

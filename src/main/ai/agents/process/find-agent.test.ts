@@ -61,12 +61,12 @@ test('on Windows a script of npm is passed over, since a shell would read our ar
   const onWindows = { platform: 'win32', env: { Path: join(root, 'npm') }, home } as const
   const script = put('npm/codex.cmd', '@node "%~dp0\\node_modules\\codex\\bin\\codex.js" %*')
   await expect(searchAgent('codex', '', onWindows)).resolves.toMatchObject({ path: script })
-  expect(launchCommand(script, ['--version'], 'win32')).toEqual({
+  expect(await launchCommand(script, ['--version'], 'win32')).toEqual({
     command: 'node',
     args: [expect.stringMatching(/npm\\node_modules\\codex\\bin\\codex\.js$/), '--version'],
   })
   const native = put('npm/claude.cmd', '"%dp0%\\claude.exe" %*')
-  expect(launchCommand(native, [], 'win32').command).toMatch(/npm\\claude\.exe$/)
+  expect((await launchCommand(native, [], 'win32')).command).toMatch(/npm\\claude\.exe$/)
   const elsewhere = put('npm/other.cmd', '"C:\\tools\\codex.js" %*')
-  expect(launchCommand(elsewhere, [], 'win32')).toEqual({ command: elsewhere, args: [] })
+  expect(await launchCommand(elsewhere, [], 'win32')).toEqual({ command: elsewhere, args: [] })
 })

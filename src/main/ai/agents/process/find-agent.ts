@@ -1,8 +1,8 @@
 // Where does a coding agent lie? At the chosen path, on PATH, where the login shell finds it, or where its
 // installer usually puts it.
 
-import { accessSync, constants, statSync } from 'node:fs'
 import { join, posix, win32 } from 'node:path'
+import { findProgram } from '../../../../desktop/files/in-file-process'
 import type { AiCliProvider } from '../../../../shared/ai/cli-agents'
 import { askLoginShell, type Surroundings } from './login-shell'
 import { shellEnvironment, surroundings } from './shell-environment'
@@ -37,10 +37,10 @@ export async function searchAgent(
   places: SearchPlaces,
 ): Promise<FoundAgent | undefined> {
   const { platform, env } = places
-  const isProgram = (path: string) => isExecutableFile(path, platform)
+  const isProgram = async (path: string) => (await findProgram([path], platform)) !== undefined
   const path = chosenPath.trim()
   if (path) {
-    return hasAgentName(provider, path) && isProgram(path)
+    return hasAgentName(provider, path) && (await isProgram(path))
       ? { path, source: 'override' }
       : undefined
   }
@@ -49,17 +49,20 @@ export async function searchAgent(
   const program = AGENT_PROGRAMS[provider]
   const names = onWindows ? ['.exe', '.cmd', '.bat'].map((ending) => program + ending) : [program]
   const findIn = (folders: readonly string[]) =>
-    folders.flatMap((folder) => names.map((name) => join(folder, name))).find(isProgram)
+    findProgram(
+      folders.flatMap((folder) => names.map((name) => join(folder, name))),
+      platform,
+    )
 
   // Relative folders such as "." are skipped: they would lead the agent to another place than us, and
   // anybody may have put a program there.
   const { isAbsolute } = onWindows ? win32 : posix
   const pathFolders = (env.PATH ?? env.Path ?? '').split(onWindows ? ';' : ':').filter(isAbsolute)
-  const onPath = findIn(pathFolders)
+  const onPath = await findIn(pathFolders)
   if (onPath) return { path: onPath, source: 'path' }
   const ofShell = onWindows ? undefined : await lookUpInLoginShell(program, env.SHELL ?? '')
-  if (ofShell && isProgram(ofShell)) return { path: ofShell, source: 'login-shell' }
-  const common = findIn(commonFolders(places))
+  if (ofShell && (await isProgram(ofShell))) return { path: ofShell, source: 'login-shell' }
+  const common = await findIn(commonFolders(places))
   return common ? { path: common, source: 'common' } : undefined
 }
 
@@ -67,16 +70,6 @@ export async function searchAgent(
 export function hasAgentName(provider: AiCliProvider, path: string): boolean {
   const file = path.split(/[\\/]/).at(-1)!.toLowerCase()
   return file.replace(/\.(?:exe|cmd)$/, '') === AGENT_PROGRAMS[provider]
-}
-
-export function isExecutableFile(path: string, platform = process.platform): boolean {
-  try {
-    if (!statSync(path).isFile()) return false
-    if (platform !== 'win32') accessSync(path, constants.X_OK)
-    return true
-  } catch {
-    return false
-  }
 }
 
 async function lookUpInLoginShell(program: string, shell: string): Promise<string | undefined> {

@@ -1,8 +1,10 @@
 // Runs one program of somebody else, without a shell. Its end is always reported, also when it leaves a process
 // behind that holds its output open.
 
-import { spawn, type ChildProcessByStdio } from 'node:child_process'
+import type { ChildProcessByStdio } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
+import { NOT_FOUND, NOT_RUNNABLE, startProgram } from '../../../../desktop/files/start-program'
+import { endProcess } from '../../../../desktop/system/end-process'
 
 export interface ProgramStart {
   readonly command: string
@@ -29,6 +31,7 @@ export function killPrograms(): void {
 }
 
 const OUTPUT_GRACE_MS = 1_000
+const LONGEST_COMPLAINT = 1_000
 const onWindows = process.platform === 'win32'
 
 export class Program {
@@ -38,13 +41,13 @@ export class Program {
 
   constructor(start: ProgramStart) {
     try {
-      this.#child = spawn(start.command, [...start.args], {
+      this.#child = startProgram(start.command, start.args, {
         cwd: start.cwd,
         env: start.env,
         stdio: ['pipe', 'pipe', 'pipe'],
         windowsHide: true,
         detached: !onWindows, // leads a process group, so that a signal reaches all that it starts
-      })
+      }) as ChildProcessByStdio<Writable, Readable, Readable>
     } catch (error) {
       this.#hasEnded = true
       this.ended = Promise.resolve(failedStart(error))
@@ -68,16 +71,22 @@ export class Program {
 
   /** Ends the program and everything that it started. On Windows every signal kills at once. */
   kill(signal: 'SIGTERM' | 'SIGKILL'): void {
-    if (!this.#hasEnded) this.#signalAll(signal)
+    if (this.#hasEnded || !this.#child) return
+    this.#signalAll(signal)
+    if (signal === 'SIGKILL') endProcess(this.#child, signal)
   }
 
   #watch(
     child: ChildProcessByStdio<Writable, Readable, Readable>,
-    { onOutput, onErrorOutput, sparesChildren = false }: ProgramStart,
+    { command, onOutput, onErrorOutput, sparesChildren = false }: ProgramStart,
   ): Promise<ProgramEnd> {
     child.stdin.on('error', () => {}) // it may close its input whenever it likes
     child.stdout.on('data', onOutput)
-    child.stderr.on('data', (bytes: Buffer) => onErrorOutput?.(bytes))
+    let complaint = '' // of the shell, if the program cannot be started
+    child.stderr.on('data', (bytes: Buffer) => {
+      if (complaint.length < LONGEST_COMPLAINT) complaint += bytes.toString()
+      onErrorOutput?.(bytes)
+    })
     return new Promise((resolve) => {
       let letGo: NodeJS.Timeout | undefined
       child.once('exit', () => {
@@ -93,7 +102,8 @@ export class Program {
       })
       child.once('close', (code, signal) => {
         clearTimeout(letGo)
-        resolve({ code, signal })
+        const startError = isOfShell(complaint, command) ? startErrorOf(code) : undefined
+        resolve(startError ? failedStart({ code: startError }) : { code, signal })
       })
     })
   }
@@ -102,7 +112,7 @@ export class Program {
     const pid = this.#child?.pid
     if (pid === undefined) return
     if (onWindows) {
-      const kill = spawn('taskkill', ['/pid', String(pid), '/T', '/F'], {
+      const kill = startProgram('taskkill', ['/pid', String(pid), '/T', '/F'], {
         stdio: 'ignore',
         windowsHide: true,
       })
@@ -120,6 +130,17 @@ export class Program {
 function closeOutput({ stdout, stderr }: { stdout: Readable; stderr: Readable }): void {
   stdout.destroy()
   stderr.destroy()
+}
+
+/** Whether the shell could not become the program. It then writes the program's name and a number of a line. */
+function isOfShell(complaint: string, command: string): boolean {
+  const rest = complaint.startsWith(`${command}: `) ? complaint.slice(command.length + 2) : ''
+  return /^(?:line )?\d+: /.test(rest)
+}
+
+function startErrorOf(code: number | null): string | undefined {
+  if (code === NOT_FOUND) return 'ENOENT'
+  return code === NOT_RUNNABLE ? 'EACCES' : undefined
 }
 
 function failedStart(error: unknown): ProgramEnd {

@@ -10,11 +10,11 @@ export interface AgentPlace {
   readonly emptyFolder: string
 }
 
-export function runAgentCommand(
+export async function runAgentCommand(
   { path, emptyFolder }: AgentPlace,
   args: readonly string[],
   timeoutMs: number,
 ): Promise<CommandResult> {
-  const launch = launchCommand(path, args)
+  const launch = await launchCommand(path, args)
   return runCommand({ ...launch, cwd: emptyFolder, env: agentEnvironment(), timeoutMs })
 }

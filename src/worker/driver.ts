@@ -56,6 +56,7 @@ export interface SqlEngineDriver extends EngineDriver {
     sql: string,
     params?: unknown[],
     csv?: CsvExportOptions,
+    isOfTable?: boolean, // it is our own query for a table, and not the user's
   ): AsyncIterable<ExportBatch>
 
   /** False when nothing was running; throws a CancelFailedError when the engine did not confirm. */

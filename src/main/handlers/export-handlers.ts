@@ -15,7 +15,7 @@ export function exportHandlers({ session, settings, shell }: AppContext) {
     'ketrel:export:save': async (_sender, sent) => {
       const wanted = validated(ExportSaveRequest, sent)
       const { format, defaultPath, columns, rows, sql, params, jobId } = wanted
-      const { targetTable, insertRules } = wanted
+      const { targetTable, insertRules, isOfTable } = wanted
       const { connectionId, engine } = (await session.origin()) ?? {}
       const isRead = sql && isSingleSqlStatement(sql, engine) && !looksLikeWriteSql(sql, engine)
       if (!rows && !isRead) throw new Error('Full export needs a single read-only query.')
@@ -37,7 +37,7 @@ export function exportHandlers({ session, settings, shell }: AppContext) {
       const target = { format, filePath, targetTable, insertRules, csv, jobId }
       const request = rows
         ? ({ kind: 'exportRows', ...target, columns, rows } as const)
-        : ({ kind: 'exportQuery', ...target, sql: sql!, params } as const)
+        : ({ kind: 'exportQuery', ...target, sql: sql!, params, isOfTable } as const)
       try {
         const written = await session.callWorker(request, 'exportDone')
         const { rowCount, bytesWritten } = written

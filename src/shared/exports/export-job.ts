@@ -32,6 +32,7 @@ export const ExportSaveRequest = z.object({
   rows: z.array(Row).optional(), // written when present; otherwise `sql` is read again, uncapped
   sql: z.string().optional(),
   params: z.array(z.unknown()).optional(),
+  isOfTable: z.boolean().optional(), // `sql` is our own query for a table
   targetTable: z.string().optional(), // qualified and quoted, for INSERT statements
   insertRules: InsertRules.optional(), // of that table
   jobId: z.string().optional(),

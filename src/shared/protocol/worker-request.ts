@@ -198,7 +198,10 @@ const opensearch = [
 
 const filesAndStructure = [
   request('exportRows', { ...exportTarget, columns: z.array(ColumnMeta), rows: z.array(Row) }),
-  request('exportQuery', { ...exportTarget, sql: z.string().min(1), params }), // uncapped
+  request('exportQuery', {
+    ...{ ...exportTarget, sql: z.string().min(1), params }, // uncapped
+    isOfTable: z.boolean().optional(), // our own query for a table
+  }),
   request('exportCancel', { jobId: z.string() }),
   request('sqliteBackup', { filePath: z.string().min(1) }),
   request('applyDdl', { request: DdlApplyRequest }),

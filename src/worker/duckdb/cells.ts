@@ -15,7 +15,7 @@ import { jsonText } from '../../shared/engines/cell-text'
 import { floatCell } from '../float-cell'
 import type { Duckdb } from './duckdb-library'
 import { geometryText } from './geometry-text'
-import { zoneOffsets } from './zone-offsets'
+import { zoneOffsets } from '../zone-offsets'
 
 const INFINITE_DAYS = 2 ** 31 - 1
 

@@ -88,6 +88,7 @@ interface GuardedReadOptions extends ReadOptions {
   readonly lockTimeoutMs?: number | undefined
   readonly endsAtOnce?: boolean
   readonly hasServerNames?: boolean
+  readonly isOwn?: boolean
 }
 
 export class PostgresConnection {

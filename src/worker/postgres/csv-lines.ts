@@ -34,7 +34,7 @@ export class CsvLines {
   readonly #lineEnd: Buffer
   readonly #null: Buffer
   readonly #emptyText: Buffer
-  #fields: readonly Field[] = []
+  #converters: readonly ReturnType<typeof cellConverter>[] = []
   #kinds: readonly Kind[] = []
   #full: Buffer[] = []
   #buffer = Buffer.alloc(0)
@@ -53,11 +53,11 @@ export class CsvLines {
       this.#bytes[char.charCodeAt(0)] = 0
   }
 
-  begin(fields: readonly Field[]): void {
-    this.#fields = fields
+  begin(fields: readonly Field[], converterOf = cellConverter): void {
+    this.#converters = fields.map(({ dataTypeID }) => converterOf(dataTypeID))
     this.#kinds = fields.map(
-      ({ dataTypeID }) =>
-        kinds.get(dataTypeID) ?? (cellConverter(dataTypeID) ? 'converted' : 'text'),
+      ({ dataTypeID }, index) =>
+        kinds.get(dataTypeID) ?? (this.#converters[index] ? 'converted' : 'text'),
     )
   }
 
@@ -98,7 +98,7 @@ export class CsvLines {
       const end = at + cellLength
       if (!this.#copyCell(bytes, at, end, this.#kinds[index])) {
         const text = bytes.toString('utf8', at, end)
-        const convert = cellConverter(this.#fields[index]?.dataTypeID ?? 0)
+        const convert = this.#converters[index]
         const written = csvEscape(convert ? convert(text) : text, this.options)
         this.#makeRoom(Buffer.byteLength(written) + mostBytes - (end - start))
         this.#end += this.#buffer.write(written, this.#end)

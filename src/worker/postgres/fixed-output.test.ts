@@ -20,6 +20,7 @@ const OWN_FORMS = {
 }
 const VALUES = `SELECT d, ARRAY[d], i, f, b FROM kept`
 const FIXED = ['2026-04-03', '{2026-04-03}', '-1 days +02:03:00', 0.30000000000000004, '\\x00ff']
+const OF_USER = FIXED.with(3, 0.3) // with the digits that the user's setting leaves
 
 let worker: TestWorker
 beforeAll(async () => void (worker = await startWorker()))
@@ -34,12 +35,14 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     })
     connectionGen = reply.connectionGen!
   }
-  const rowsOf = async (sql: string) => (await worker.query(sql)).rows
+  const rowsOf = async (sql: string, options = {}) => (await worker.query(sql, options)).rows
   const sideRead = async (sql: string, timeoutMs?: number) =>
     openRows((await worker.ask('sidebandQuery', { sql, timeoutMs, readsTables: true })).result).rows
-  const exported = async (sql: string) => {
+  const exported = async (sql: string, { isOfTable = false } = {}) => {
     const filePath = join(tmpdir(), `${database}.csv`)
-    await worker.ask('exportQuery', { sql, format: 'csv', filePath, csv: { header: false } })
+    await worker.ask('exportQuery', {
+      ...{ sql, isOfTable, format: 'csv', filePath, csv: { header: false } },
+    })
     const text = readFileSync(filePath, 'utf8')
     rmSync(filePath)
     return text.replace('\uFEFF', '').trimEnd()
@@ -68,13 +71,17 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
 
       const own = await rowsOf('SHOW DateStyle')
       expect(own).toEqual([['SQL, DMY']])
-      expect(await rowsOf(`${VALUES} WHERE d = '03/04/2026'`)).toEqual([FIXED])
-      expect(await exported(VALUES)).toBe(
-        `2026-04-03,{2026-04-03},'-1 days +02:03:00,0.30000000000000004,\\x00ff`,
+      // The same rows as a DELETE would remove.
+      expect(await rowsOf(`${VALUES} WHERE d::text = '03/04/2026'`)).toEqual([OF_USER])
+      expect(await rowsOf(VALUES, { internal: true })).toEqual([FIXED])
+      const line = `2026-04-03,{2026-04-03},'-1 days +02:03:00,0.3,\\x00ff`
+      expect(await exported(VALUES)).toBe(line)
+      expect(await exported(VALUES, { isOfTable: true })).toBe(
+        line.replace('0.3', '0.30000000000000004'),
       )
       await worker.query('BEGIN')
       await worker.query(`DECLARE c CURSOR WITH HOLD FOR ${VALUES}`)
-      expect(await rowsOf('FETCH ALL FROM c')).toEqual([FIXED])
+      expect(await rowsOf('FETCH ALL FROM c')).toEqual([OF_USER])
       if (whose === 'the database') {
         expect([await sideRead(VALUES), await sideRead(VALUES, 5_000)]).toEqual([[FIXED], [FIXED]])
       }
@@ -90,6 +97,42 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       await runOnPostgres(server, database, `ALTER DATABASE ${database} RESET ALL`)
     },
   )
+
+  test('values of every style are written as a session without one writes them', async () => {
+    const values = `SELECT date '2026-04-03', date '0044-03-15 BC', date 'infinity', date '12026-04-03',
+      timestamp '2026-04-03 12:00:00.5', timestamp '0044-03-15 12:00 BC', timestamptz '2026-04-03 12:00',
+      timestamptz '2026-10-25 02:30+02', timestamptz '2026-10-25 02:30+01', timestamptz '1850-01-01 12:00',
+      ARRAY[timestamp '2026-04-03 12:00:00.5', NULL], daterange('2026-04-03', '2026-05-01'),
+      tstzrange('2026-04-03', NULL), ROW(date '2026-04-03', timestamptz '2026-04-03', 'on 03/04/2026'),
+      (SELECT k FROM kept k), text '03/04/2026',
+      interval '1 year 2 mons', interval '-1 day +02:03:04.5', interval '0', interval '3 days',
+      interval '1 year 2 mons -3 days +04:05:06', interval '-1 year -2 mons -3 days -04:05:06.7',
+      interval '-0.5 sec', interval '1 day -1 sec', interval '25 hours',
+      ARRAY[interval '1 mon 1 day', interval '1 day', interval '2 hours'],
+      bytea 'a\\\\b', bytea '\\x00ff'`
+    for (const zone of ['Europe/Berlin', 'America/New_York', 'Asia/Kathmandu', '<+03>-3']) {
+      await connect()
+      await worker.query(`SET TimeZone = '${zone}'`)
+      const [plain] = await rowsOf(values)
+      for (const dateStyle of [
+        'SQL, MDY',
+        'SQL, DMY',
+        'Postgres, MDY',
+        'Postgres, DMY',
+        'German',
+      ]) {
+        await worker.query(`SET DateStyle = '${dateStyle}'`)
+        expect((await rowsOf(values))[0]).toEqual(plain)
+      }
+      await worker.query(`SET bytea_output = 'escape'`)
+      for (const style of ['sql_standard', 'postgres_verbose', 'iso_8601']) {
+        await worker.query(`SET IntervalStyle = '${style}'`)
+        expect((await rowsOf(values.replace('(SELECT k FROM kept k), ', '')))[0]).toEqual(
+          plain!.toSpliced(14, 1),
+        )
+      }
+    }
+  })
 
   test('texts stay whole when the client encoding is changed', async () => {
     const text = 'José Müller, 5 €, łódź 🎈'

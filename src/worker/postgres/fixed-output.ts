@@ -1,13 +1,27 @@
-// Fetches rows with fixed settings for dates, intervals, fractions and bytes. The user's settings may write
-// these in other forms, and the same file would then mean something else elsewhere. The statement itself is
-// read by the server under the user's settings.
+// Shows dates, intervals and bytes in the same forms whatever the user's settings say, since the same file would else
+// mean something else elsewhere. What Ketrel itself asks of a table is fetched with fixed settings, fractions with all
+// their digits too. The user's own statements are computed under the user's settings, and their rows are rewritten.
 
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
+import { fixedForms, type Rewrite } from './fixed-forms'
 import { mayWriteByFunction } from './may-write-by-function'
 import { reportedSetting } from './reported-settings'
 import type { PostgresSession } from './session'
 import type { WhileFetching } from './statement'
+
+/** Returns what rewrites the values of a type; undefined when the session writes them as we want them. */
+export function rewrittenOutput(
+  session: PostgresSession,
+): ((typeOid: number) => Rewrite | undefined) | undefined {
+  if (!hasOtherOutput(session)) return undefined
+  const { client } = session
+  return fixedForms({
+    dateStyle: reportedSetting(client, 'DateStyle') ?? 'ISO',
+    intervalStyle: reportedSetting(client, 'IntervalStyle') ?? 'postgres',
+    timeZone: reportedSetting(client, 'TimeZone') ?? '',
+  })
+}
 
 /**
  * Returns the settings to fetch the rows with; undefined for a statement whose rows need none, or which

@@ -113,7 +113,10 @@ export class PostgresDriver implements SqlEngineDriver {
     const guard = await connection.guard(primary, sql, { begins })
     connection.notices.take()
     const startedAt = performance.now()
-    const limits = { maxRows, maxBytes, onRows, hasServerNames: internal && isRead }
+    const limits = {
+      ...{ maxRows, maxBytes, onRows },
+      ...{ isOwn: internal, hasServerNames: internal && isRead },
+    }
     const readRows = () => readBounded(connection, primary, sql, params, limits)
     const read = fullNames ? () => withFullNames(primary, readRows) : readRows
     try {
@@ -155,7 +158,7 @@ export class PostgresDriver implements SqlEngineDriver {
       if (isChange) await this.connection.liftTimeout(aux)
       if (timeoutMs !== undefined) {
         const limits = {
-          ...{ timeoutMs: Math.max(1, timeoutMs), lockTimeoutMs, endsAtOnce: true },
+          ...{ timeoutMs: Math.max(1, timeoutMs), lockTimeoutMs, endsAtOnce: true, isOwn: true },
           hasServerNames: !readsTables,
         }
         const result = await this.connection.readGuarded(aux, sql, params, limits)
@@ -167,7 +170,8 @@ export class PostgresDriver implements SqlEngineDriver {
       const hear = (notice: Parameters<Notices['add']>[0]) => notices.add(notice)
       if (isChange) aux.client.on('notice', hear)
       try {
-        const result = await guarded(guard, () => readBounded(this.connection, aux, sql, params))
+        const read = () => readBounded(this.connection, aux, sql, params, { isOwn: true })
+        const result = await guarded(guard, read)
         const heard = notices.take()
         return {
           ...result,
@@ -238,6 +242,7 @@ export class PostgresDriver implements SqlEngineDriver {
     sql: string,
     params?: unknown[],
     csv?: CsvExportOptions,
+    isOfTable?: boolean,
   ): AsyncGenerator<ExportBatch> {
     const { connection } = this
     const endTurn = await connection.takePrimary()
@@ -247,7 +252,7 @@ export class PostgresDriver implements SqlEngineDriver {
       await connection.liftTimeout(primary)
       const guard = await connection.guard(primary, sql)
       try {
-        yield* streamRows(connection, primary, sql, params, csv)
+        yield* streamRows(connection, primary, sql, params, { csv, isOwn: isOfTable })
         await guard.keep()
       } finally {
         await guard.end()

@@ -16,7 +16,7 @@ import { keepRows, type BoundedResult, type ReadOptions } from '../keep-rows'
 import { settledWithin } from '../settled-within'
 import type { PostgresConnection } from './connection'
 import { CsvLines } from './csv-lines'
-import { fixedOutput } from './fixed-output'
+import { fixedOutput, rewrittenOutput } from './fixed-output'
 import { mayWriteByFunction } from './may-write-by-function'
 import type { PostgresSession } from './session'
 import {
@@ -44,14 +44,20 @@ export async function readBounded(
   session: PostgresSession,
   sql: string,
   params?: readonly unknown[],
-  { frame, endsAtOnce = false, hasServerNames, ...options }: ReadOptions & ReadManner = {},
+  {
+    frame,
+    endsAtOnce = false,
+    isOwn = false,
+    hasServerNames,
+    ...options
+  }: ReadOptions & ReadManner = {},
 ): Promise<BoundedResult> {
   const { kept, keep, rowCap } = keepRows(options)
   let last: Batch | undefined
   const wanted = {
     wantedRows: rowCap + 1, // one more than the cap tells whether there are more
     batchBytes: CAPPED_BATCH_BYTES,
-    whileFetching: await fixedOutput(session, sql),
+    whileFetching: isOwn ? await fixedOutput(session, sql) : undefined,
     ...{ frame, endsAtOnce, hasServerNames },
     finishesWrites: !session.isGuarded && !connection.config?.readOnly,
   }
@@ -86,6 +92,8 @@ interface ReadManner {
   readonly endsAtOnce?: boolean
   /** Whether it is a question of ours: see `InnerStatement`. */
   readonly hasServerNames?: boolean | undefined
+  /** Whether Ketrel itself asks, and not the user, whose conditions may depend on how dates are written. */
+  readonly isOwn?: boolean | undefined
 }
 
 export interface CountedResult {
@@ -132,11 +140,11 @@ export async function* streamRows(
   session: PostgresSession,
   sql: string,
   params?: readonly unknown[],
-  csv?: CsvExportOptions,
+  { csv, isOwn }: { csv?: CsvExportOptions | undefined; isOwn?: boolean | undefined } = {},
 ): AsyncGenerator<ExportBatch> {
   const lines = csv && new CsvLines(csv)
   let columns: ColumnMeta[] | undefined
-  const whileFetching = await fixedOutput(session, sql)
+  const whileFetching = isOwn ? await fixedOutput(session, sql) : undefined
   for await (const batch of batches(connection, session, sql, params, {
     ...{ ahead: true, whileFetching, lines },
   })) {
@@ -167,8 +175,9 @@ async function* batches(
     hasServerNames,
   }: BatchOptions = {},
 ): AsyncGenerator<Batch> {
+  const rewrite = whileFetching ? undefined : rewrittenOutput(session)
   const statement = session.open(sql, params, {
-    ...{ ...frame, whileFetching, lines, hasServerNames },
+    ...{ ...frame, whileFetching, rewrite, lines, hasServerNames },
   })
   let missingRows = wantedRows
   let isAtRest = false

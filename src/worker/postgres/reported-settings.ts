@@ -16,7 +16,7 @@ export function noteReportedSettings(client: pg.Client): void {
 /** Returns the current value; undefined when this server does not report the setting. */
 export function reportedSetting(
   client: pg.Client,
-  name: 'client_encoding' | 'DateStyle' | 'IntervalStyle',
+  name: 'client_encoding' | 'DateStyle' | 'IntervalStyle' | 'TimeZone',
 ): string | undefined {
   return reportedBy.get(client)?.get(name)
 }

@@ -10,6 +10,7 @@ import { asksForGenericPlan } from './asks-for-generic-plan'
 import { cellConverter, toParameter } from './cells'
 import type { CsvLines } from './csv-lines'
 import { AROUND_READING } from './server-names'
+import type { Rewrite } from './fixed-forms'
 import type { WireRow } from './wire-reader'
 
 export interface Field {
@@ -57,6 +58,8 @@ export interface StatementOptions {
   readonly lines?: CsvLines | undefined // what takes the rows
   readonly whileFetching?: WhileFetching | undefined // only for statements that are read in batches
   readonly hasServerNames?: boolean | undefined // as of an `InnerStatement`
+  /** Returns what rewrites the values of a type. */
+  readonly rewrite?: ((typeOid: number) => Rewrite | undefined) | undefined
 }
 
 /**
@@ -215,16 +218,18 @@ export class Statement implements pg.Submittable {
   // The client calls what follows while this is its running statement.
 
   handleRowDescription({ fields }: { fields: Field[] }): void {
+    const [next] = this.#expected
+    const rewrite = typeof next === 'object' ? undefined : this.options.rewrite
+    const converterOf = (typeOid: number) => cellConverter(typeOid) ?? rewrite?.(typeOid)
     const converted = fields.flatMap(({ dataTypeID }, index) => {
-      const convert = cellConverter(dataTypeID)
+      const convert = converterOf(dataTypeID)
       return convert ? [{ index, convert }] : []
     })
-    const [next] = this.#expected
     if (typeof next === 'object') next.converted = converted
     else {
       this.#fields = fields
       this.#converted = converted
-      this.options.lines?.begin(fields)
+      this.options.lines?.begin(fields, converterOf)
     }
   }
 

@@ -52,13 +52,16 @@ export function exportRequests(context: HandlerContext) {
     },
 
     exportQuery: async (request) => {
-      const { kind, jobId, sql, params, format, csv = DEFAULT_CSV_OPTIONS } = request
+      const { kind, jobId, sql, params, isOfTable, format, csv = DEFAULT_CSV_OPTIONS } = request
       const csvLines = format === 'csv' ? csv : undefined
       const driver = session.requireSql(kind)
       report(jobId, { rowCount: 0, bytesWritten: 0 }) // shows that the export has begun
       return jobs.runOnPrimary(jobId, () =>
         runExport(request, (target) =>
-          writeExportFromQueryStream(target, driver.streamQueryForExport(sql, params, csvLines)),
+          writeExportFromQueryStream(
+            target,
+            driver.streamQueryForExport(sql, params, csvLines, isOfTable),
+          ),
         ),
       )
     },

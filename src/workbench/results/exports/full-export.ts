@@ -15,6 +15,7 @@ import { buildDataSql, type PageQuery } from '../../store/tables/table-page-sql'
 export interface FullExportSource {
   readonly sql: string // one statement that only reads
   readonly params?: unknown[]
+  readonly isOfTable?: boolean
   readonly label: string
   readonly targetTable?: string | undefined
 }
@@ -77,6 +78,7 @@ export function queryFullExport(
 
 export function tableFullExport(table: ShownTable): FullExportSource {
   return {
+    isOfTable: true,
     ...buildDataSql({ ...table, page: 0, pageSize: 1, unpaged: true }),
     label: table.filters.length > 0 ? 'All matching' : 'Whole table',
     targetTable: exportTargetTable(table.schema, table.table, table.dialect),

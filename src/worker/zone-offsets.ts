@@ -6,7 +6,7 @@ export interface ZoneOffset {
   readonly text: string // +02, or +05:30
 }
 
-const LONGEST_MS = 8.64e15 // the end of JavaScript's calendar, a little before DuckDB's
+const LONGEST_MS = 8.64e15 // the end of JavaScript's calendar, a little before that of the databases
 const STEP_MS = 15 * 60_000 // clocks change at a quarter of an hour
 
 export function zoneOffsets(timeZone: string): (milliseconds: number) => ZoneOffset {

@@ -255,6 +255,19 @@ describe('MariaDB', () => {
     await run('UNLOCK TABLES')
   })
 
+  test('a transaction that was prepared is not called rolled back', async () => {
+    for (const sql of [`XA START 'k'`, 'INSERT INTO acc (price) VALUES (77)', `XA END 'k'`]) {
+      await run(sql)
+    }
+    await run(`XA PREPARE 'k'`)
+    const [[id] = []] = await run('SELECT connection_id()')
+    await runOnMariaDb(undefined, `KILL ${String(id)}`)
+    await expect.poll(() => session.isLost()).toBe(true)
+    await expect(run(`XA COMMIT 'k'`)).rejects.toThrow(/nothing was changed.*stays on the server/)
+    await run(`XA COMMIT 'k'`)
+    await expect(run('SELECT count(*) FROM acc WHERE price = 77')).resolves.toEqual([[1]])
+  })
+
   test('a variable that triggers count with is not taken for the value that it began with', async () => {
     await run('CREATE TABLE paid (amount int)')
     await run('CREATE TRIGGER adds BEFORE INSERT ON paid FOR EACH ROW SET @sum = @sum + NEW.amount')

@@ -301,9 +301,13 @@ export class MysqlConnection {
   }
 
   /** With the user's session broken, the other cannot be trusted. */
-  #loseAll(reason: string): ConnectionLostError {
-    const error = new ConnectionLostError(reason)
+  #loseAll(cause: string): ConnectionLostError {
     const primary = this.#primary
+    const prepared = primary?.preparedWith
+    const reason = prepared
+      ? `${cause}; the transaction of "${prepared}" stays on the server until XA COMMIT or XA ROLLBACK`
+      : cause
+    const error = new ConnectionLostError(reason)
     const aux = this.#aux
     if (!primary) return error
     const isUnnoticed = primary.txnState !== 'none' && !primary.isBusy

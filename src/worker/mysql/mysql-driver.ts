@@ -115,6 +115,7 @@ export class MysqlDriver implements SqlEngineDriver {
         })
         result = { ...read, columns: withNames(read.columns) }
         if (!internal) primary.noteUsersStatement({ hasFailed: false })
+        primary.notePrepared(statement)
         notices.push(...(await readWarnings(primary)))
       } catch (error) {
         if (!internal) primary.noteUsersStatement({ hasFailed: true })

@@ -9,7 +9,7 @@ import { errorInfoOf } from '../../shared/errors/error-info'
 import { errorText } from '../../shared/errors/error-text'
 import type { TxnState } from '../../shared/history/txn-state'
 import type { Row } from '../../shared/results/query-result'
-import { leadingKeyword } from '../../shared/sql/sql-skeleton'
+import { leadingKeyword, sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT } from '../statement-refusals'
 import { readCell, type ReadCell } from './cells'
 import { Statement } from './statement'
@@ -51,6 +51,7 @@ export class MysqlSession {
   #mayHaveOtherCharacters = true // a server may choose them when a session begins
   #setCharacters = BEGIN_CHARACTERS
   #kill: Promise<unknown> | undefined
+  #preparedWith: string | undefined
 
   /** `onLost` is called with the reason when the session breaks, and returns the error for its readers. */
   constructor(
@@ -82,7 +83,21 @@ export class MysqlSession {
   }
 
   get txnState(): TxnState {
-    return this.#status & IN_TRANSACTION ? 'active' : 'none'
+    return this.#status & IN_TRANSACTION && !this.preparedWith ? 'active' : 'none'
+  }
+
+  /**
+   * The XA PREPARE after which the transaction no longer belongs to the session: it outlives that, until somebody
+   * ends it by its name.
+   */
+  get preparedWith(): string | undefined {
+    return this.#status & IN_TRANSACTION ? this.#preparedWith : undefined
+  }
+
+  notePrepared(sql: string): void {
+    const [, verb] =
+      /^xa (prepare|commit|rollback|start|begin)\b/.exec(sqlSkeleton(sql, 'mysql')) ?? []
+    if (verb !== undefined) this.#preparedWith = verb === 'prepare' ? sql : undefined
   }
 
   get isInWritableTransaction(): boolean {

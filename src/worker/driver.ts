@@ -23,6 +23,8 @@ export interface EngineDriver {
   ): Promise<string>
   /** Undefined unless a pooler stands before the server. */
   readonly pooling?: Pooling | undefined
+  /** Whether a backslash escapes within '…'; undefined where the session does as the engine usually does. */
+  readonly backslashEscapes?: boolean | undefined
   /** Closes every session. Never fails. */
   disconnect(): Promise<void>
   /** The cluster's health for a connection test, on engines that have one; null when it cannot be read. */

@@ -49,9 +49,13 @@ export class OpenSession {
     this.#engine = engine
     this.#connectionGen++
     if (isSqlDriver(driver)) driver.setConnectionGen(this.#connectionGen)
-    const { pooling } = driver as EngineDriver
+    const { pooling, backslashEscapes } = driver as EngineDriver
     const connectionGen = this.#connectionGen
-    return { serverVersion, engine, connectionGen, ...(pooling && { pooling }) }
+    return {
+      ...{ serverVersion, engine, connectionGen },
+      ...(pooling && { pooling }),
+      ...(backslashEscapes !== undefined && { backslashEscapes }),
+    }
   }
 
   async disconnect(): Promise<void> {

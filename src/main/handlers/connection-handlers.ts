@@ -131,6 +131,6 @@ export function connectionHandlers(app: AppContext) {
 }
 
 function connectResult(connected: Connected): ConnectResult {
-  const { serverVersion, engine, connectionGen, pooling } = connected
-  return { serverVersion, engine, connectionGen, pooling }
+  const { serverVersion, engine, connectionGen, pooling, backslashEscapes } = connected
+  return { serverVersion, engine, connectionGen, pooling, backslashEscapes }
 }

@@ -12,6 +12,7 @@ import type { SendRowsAhead } from '../../shared/results/packed-rows'
 import { errorText } from '../../shared/errors/error-text'
 import { isSameTunnel, type SshAddress } from '../../shared/settings/settings-secrets'
 import { assertAllowedOnReadOnly } from '../../shared/sql/assert-allowed-on-read-only'
+import { readAsSession } from '../../shared/sql/sql-reading'
 import type { PushToPage } from '../app-context'
 import type { ConnectionServices, LocalEnd } from '../connections/connection-services'
 import { recoveryPolicy } from '../connections/recovery-policy'
@@ -165,6 +166,11 @@ export class DatabaseSession implements RecoverableSession {
       throw new Error(`unexpected worker response: ${reply.kind} (expected ${expected})`)
     }
     this.#settings?.noteAnswer(request, reply)
+    if (reply.kind === 'connected' && request.kind === 'connect') {
+      readAsSession(reply.engine, reply.backslashEscapes)
+    } else if (reply.kind === 'queryResult' && request.kind === 'query' && this.#retained) {
+      readAsSession(this.#retained.engine, reply.result.backslashEscapes)
+    }
     return reply as Extract<WorkerReply, { kind: Kind }>
   }
 

@@ -114,5 +114,6 @@ export const ConnectResult = z.object({
   // A new number for each connect: the worker refuses work that was prepared under an older one.
   connectionGen: z.int().min(0).optional(),
   pooling: Pooling.optional(), // absent without a pooler before the server
+  backslashEscapes: z.boolean().optional(), // see the same of a query's result
 })
 export type ConnectResult = z.infer<typeof ConnectResult>

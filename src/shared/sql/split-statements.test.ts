@@ -1,3 +1,4 @@
+import { readAsSession } from './sql-reading'
 import { expect, test } from 'vitest'
 import {
   isSingleSqlStatement,
@@ -140,4 +141,20 @@ test.each([
   ["SELECT 'copy from stdin'", 'none'],
 ])('%s cannot be run because of %s', (statement, reason) => {
   expect(unsupportedStatementReason(statement) ?? 'none').toContain(reason)
+})
+
+test('a session may read backslashes in another way than its engine usually does', () => {
+  const texts = (sql: string, engine: string) =>
+    splitSqlStatements(sql, engine).map((text) => text.trim())
+  const escaped = String.raw`SELECT 'it\'s; x'; SELECT 2`
+  const plain = String.raw`SELECT 'C:\'; SELECT ';'`
+  try {
+    readAsSession('postgres', true)
+    expect(texts(escaped, 'postgres')).toEqual([String.raw`SELECT 'it\'s; x'`, 'SELECT 2'])
+    readAsSession('mysql', false)
+    expect(texts(plain, 'mysql')).toEqual([String.raw`SELECT 'C:\'`, `SELECT ';'`])
+    expect(texts(plain, 'postgres')).toHaveLength(2) // as usual again
+  } finally {
+    readAsSession('mysql', undefined)
+  }
 })

@@ -80,7 +80,23 @@ const readings: Readonly<Record<SqlEngine, SqlReading>> = {
 }
 
 export function sqlReading(engine?: string | null): SqlReading {
+  if (engine != null && engine === ofSession?.engine) return ofSession.reading
   return ofEngine(readings, engine) ?? postgres
+}
+
+let ofSession: { readonly engine: string; readonly reading: SqlReading } | undefined
+
+/**
+ * Reads SQL from now on as the open session does, of which each process has one. PostgreSQL and MySQL can be told to
+ * take a backslash for an escape, or for a plain character; undefined: as they usually do.
+ */
+export function readAsSession(engine: string, backslashEscapes: boolean | undefined): void {
+  const usual = ofEngine(readings, engine)
+  const escaped = engine === 'mysql' ? mysql.backslashes : "'"
+  ofSession =
+    usual && backslashEscapes !== undefined
+      ? { engine, reading: { ...usual, backslashes: backslashEscapes ? escaped : '' } }
+      : undefined
 }
 
 const SPACE = 1

@@ -11,6 +11,7 @@ import type {
   ConnectTestResult,
 } from '../../shared/connections/connect-test'
 import type { ConnectionConfig, ConnectResult } from '../../shared/connections/connection-config'
+import { readAsSession } from '../../shared/sql/sql-reading'
 import { POOLED_BY_TRANSACTION, type Pooling } from '../../shared/connections/pooling'
 import type { SnapshotTarget } from '../../shared/recovery/recovery-journal'
 import type { ConnectionRecovered } from '../../shared/connections/connection-recovered'
@@ -433,8 +434,9 @@ function beginSession(
   set: SessionSet,
   get: SessionGet,
   config: SavedConnection,
-  { serverVersion, connectionGen, pooling }: ConnectResult,
+  { serverVersion, connectionGen, pooling, backslashEscapes }: ConnectResult,
 ): void {
+  readAsSession(config.engine, backslashEscapes)
   set(freshSessionPatch())
   useWorkbench.getState().setInspectedRow(null)
   clearTabResults(set, { ...noRun, ...noTableFacts })

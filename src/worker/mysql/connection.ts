@@ -52,6 +52,10 @@ export class MysqlConnection {
   #isMariaDb = false
   #statementTimeoutMs: number | undefined // the user's; without one, the server's own limit holds
 
+  get backslashEscapes(): false | undefined {
+    return this.#primary?.backslashEscapes === false ? false : undefined
+  }
+
   get txnState(): TxnState {
     return this.#primary?.txnState ?? 'none'
   }

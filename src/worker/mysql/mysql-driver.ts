@@ -66,6 +66,10 @@ export class MysqlDriver implements SqlEngineDriver {
     return this.#connection.disconnect()
   }
 
+  get backslashEscapes(): boolean | undefined {
+    return this.#connection.backslashEscapes
+  }
+
   getTxnState(): TxnState {
     return this.#connection.txnState
   }
@@ -128,6 +132,7 @@ export class MysqlDriver implements SqlEngineDriver {
     return {
       ...result,
       ...(notices.length > 0 && { notices }),
+      ...(!primary.backslashEscapes && { backslashEscapes: false }),
       ...{ durationMs: performance.now() - startedAt, txnState: primary.txnState },
     }
   }

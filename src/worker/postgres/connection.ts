@@ -40,6 +40,7 @@ import { Notices } from './notices'
 import { assertKeepsTransactions, findPooling, refuseSessionStatement } from './pooling'
 import { readBounded } from './reads'
 import { PostgresSession, type SessionOwner, type SessionRole } from './session'
+import { reportedSetting } from './reported-settings'
 import { REACHES_FILES, refuseHiddenSql } from './refuse-hidden-sql'
 import { SourceNames } from './source-names'
 import type { Statement } from './statement'
@@ -123,6 +124,12 @@ export class PostgresConnection {
 
   get lostInTxn(): boolean {
     return this.#lostInTxn
+  }
+
+  get backslashEscapes(): true | undefined {
+    const client = this.#sessions?.primary.client
+    const isOff = client && reportedSetting(client, 'standard_conforming_strings') === 'off'
+    return isOff || undefined
   }
 
   get pooling(): Pooling | undefined {

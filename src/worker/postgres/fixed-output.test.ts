@@ -134,6 +134,15 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     }
   })
 
+  test('the session says how it reads backslashes', async () => {
+    await connect({ bootstrapSql: 'SET standard_conforming_strings = off' })
+    expect(await worker.query(String.raw`SELECT 'it\'s; x'`)).toMatchObject({
+      ...{ rows: [["it's; x"]], backslashEscapes: true },
+    })
+    const after = await worker.query('SET standard_conforming_strings = on')
+    expect(after).not.toHaveProperty('backslashEscapes')
+  })
+
   test('texts stay whole when the client encoding is changed', async () => {
     const text = 'José Müller, 5 €, łódź 🎈'
     await connect()

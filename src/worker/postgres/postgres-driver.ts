@@ -73,6 +73,10 @@ export class PostgresDriver implements SqlEngineDriver {
     await Promise.all([this.connection.disconnect(), this.listener.close()])
   }
 
+  get backslashEscapes(): boolean | undefined {
+    return this.connection.backslashEscapes
+  }
+
   get pooling(): Pooling | undefined {
     return this.connection.pooling
   }
@@ -136,6 +140,7 @@ export class PostgresDriver implements SqlEngineDriver {
         ...(notices.length > 0 && { notices }),
         txnState: connection.txnState,
         ...(dateOrder !== 'MDY' && { dateOrder }),
+        ...(connection.backslashEscapes && { backslashEscapes: true }),
       }
     } catch (error) {
       throw withNotices(withFailureDetails(error, sql), connection.notices.take())

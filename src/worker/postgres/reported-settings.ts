@@ -16,7 +16,8 @@ export function noteReportedSettings(client: pg.Client): void {
 /** Returns the current value; undefined when this server does not report the setting. */
 export function reportedSetting(
   client: pg.Client,
-  name: 'client_encoding' | 'DateStyle' | 'IntervalStyle' | 'TimeZone',
+  name:
+    'client_encoding' | 'DateStyle' | 'IntervalStyle' | 'TimeZone' | 'standard_conforming_strings',
 ): string | undefined {
   return reportedBy.get(client)?.get(name)
 }

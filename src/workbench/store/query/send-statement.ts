@@ -2,6 +2,7 @@
 
 import type { QueryResult } from '../../../shared/results/query-result'
 import { unsupportedStatementReason } from '../../../shared/sql/unsupported-statement-reason'
+import { readAsSession } from '../../../shared/sql/sql-reading'
 import { isAiApplied } from './ai-applied'
 import { ipc } from '../../base/ipc'
 import { runWithVariables } from '../variables/run-with-variables'
@@ -25,7 +26,10 @@ export async function sendStatement(
     failureIsCostly: txnState !== 'none' || settings.transactionMode,
   }
   const result = await runWithVariables(statement, values, context, send)
-  if (result.txnState && get().activeConfig === activeConfig) set({ txnState: result.txnState })
+  if (activeConfig && get().activeConfig === activeConfig) {
+    if (result.txnState) set({ txnState: result.txnState })
+    readAsSession(activeConfig.engine, result.backslashEscapes)
+  }
   return result
 
   function send(sql: string, params?: (string | null)[]): Promise<QueryResult> {

@@ -85,7 +85,12 @@ const DROPS_ONE = /^\s*drop\s+table\s+if\s+exists\s+([\w$."`]+)\s*(?:;\s*)?$/i
 /** Returns which of these expressions have no value in the session. */
 async function withoutValue(expressions: readonly string[], ask: Ask): Promise<string[]> {
   if (expressions.length === 0) return []
-  const [values = []] = await ask(`SELECT ${expressions.join(', ')}`)
+  const answer = await ask(`SELECT ${expressions.join(', ')}`).catch((error: unknown) => {
+    if (isLostConnection(error)) throw error
+    return undefined // the server knows no such function, or will refuse the statement itself
+  })
+  if (!answer) return []
+  const [values = []] = answer
   const empty = expressions.filter((expression, index) => {
     const value = values[index] ?? null
     return value === null || (!isVariable(expression) && Number(value) === 0)

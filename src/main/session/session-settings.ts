@@ -216,7 +216,7 @@ function textsOf(request: SentRequest): readonly string[] {
     case 'safeRunStart':
       return [request.sql]
     case 'commitEditBatch':
-      return request.updates.map(({ sql }) => sql)
+      return [...new Set(request.updates.map(({ sql }) => sql))]
     case 'applyDdl':
       return [...(request.request.transactional ?? []), ...(request.request.concurrent ?? [])]
     default:

@@ -96,9 +96,8 @@ const WORD = '(?:"[^"]*"|`[^`]*`|\\[[^[\\]]*\\]|[\\w$\\u0080-\\uffff]+)'
 const NAMES = new RegExp(`${WORD}(?:\\.${WORD})*`, 'g')
 
 const CLAUSES =
-  /\b(?:select|distinct|where|set|by|values|returning|having|and|or|not|as|when|then|else|from|join|into|using|update|table|on)\b/g
-const BEFORE_COLUMNS =
-  /^(?:select|distinct|where|set|by|values|returning|having|and|or|not|as|when|then|else)$/
+  /\b(?:select|distinct|where|set|by|values|returning|having|as|from|join|into|using|update|table|on)\b/g
+const BEFORE_COLUMNS = /^(?:select|distinct|where|set|by|values|returning|having|as)$/
 
 type Kind = 'table' | 'lock' | 'locked' | 'prepared'
 

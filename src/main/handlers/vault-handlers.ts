@@ -2,6 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import type { SettingsPatch } from '../../shared/settings/settings-patch'
+import type { SettingsShape } from '../../shared/settings/settings-shape'
 import type { AppContext } from '../app-context'
 import { parseConnectionConfig } from '../connections/parse-connection-config'
 import { plainStoreError } from '../store/plain-store-error'
@@ -42,16 +43,32 @@ export function vaultHandlers({ vault, settings, connections, database, mcp }: A
 
   function settingsOfCopy(id: string, newId: string): SettingsPatch {
     const current = settings.read()
-    const withCopy = <Value>(map: Readonly<Record<string, Value>>, value = ownValue(map, id)) =>
-      value === undefined ? undefined : { ...map, [newId]: value }
+    const patch: Record<string, unknown> = {}
+    for (const setting of Object.keys(KEPT_BY_COPY) as (keyof typeof KEPT_BY_COPY)[]) {
+      const map: Readonly<Record<string, unknown>> = current[setting] ?? {}
+      const value = ownValue(map, id)
+      if (KEPT_BY_COPY[setting] && value !== undefined) patch[setting] = { ...map, [newId]: value }
+    }
     const tunnel = vault.getFullSshConfig(id, current.connectionSsh) ?? undefined
     return {
-      connectionTags: withCopy(current.connectionTags),
-      connectionSafeMode: withCopy(current.connectionSafeMode),
-      connectionAlwaysSafeRun: withCopy(current.connectionAlwaysSafeRun),
-      connectionSsh: tunnel && { ...current.connectionSsh, [newId]: tunnel },
+      ...patch,
+      ...(tunnel && { connectionSsh: { ...current.connectionSsh, [newId]: tunnel } }),
     }
   }
+}
+
+type ConnectionSetting = Extract<keyof SettingsShape, `connection${string}` | 'maskRules'>
+
+/** Whatever protects a connection protects its copy. What opens it to others is allowed for each one anew. */
+const KEPT_BY_COPY: Readonly<Record<Exclude<ConnectionSetting, 'connectionSsh'>, boolean>> = {
+  connectionTags: true,
+  connectionSafeMode: true,
+  connectionAlwaysSafeRun: true,
+  maskRules: true,
+  connectionAiMemory: true,
+  connectionAiRowData: false,
+  connectionMcpAccess: false,
+  connectionMcpUnmasked: false,
 }
 
 function ownValue<Value>(map: Readonly<Record<string, Value>>, id: string): Value | undefined {

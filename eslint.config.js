@@ -22,7 +22,7 @@ const touchOnlyOwnFiles = [
   'src/main/ai/agents/{agent-folder,claude-code/run-claude-code,models/manifest-store}.ts',
   'src/main/ai/models/list-models.ts',
   'src/main/backup/tls-files.ts',
-  'src/main/files/{owner-only,write-file-atomic}.ts',
+  'src/main/files/{may-remove-by-age,owner-only,write-file-atomic}.ts',
   'src/main/handlers/recovery-handlers.ts',
   'src/main/launch/launcher.ts',
   'src/main/log/log-file.ts',

@@ -14,6 +14,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { journalHasContent, RecoveryJournal } from '../../shared/recovery/recovery-journal'
+import { mayRemoveByAge } from '../files/may-remove-by-age'
 import { syncFolder, writeFileAtomic } from '../files/write-file-atomic'
 
 const DAY_MS = 24 * 60 * 60 * 1_000
@@ -50,15 +51,17 @@ export function readPending(dataFolder: string, now: number): RecoveryJournal[] 
   const folder = pendingFolder(dataFolder)
   if (!existsSync(folder)) return []
   const journals: RecoveryJournal[] = []
+  const mayRemove = mayRemoveByAge(dataFolder, now)
   for (const name of readdirSync(folder)) {
     const file = join(folder, name)
-    if (name.endsWith('.restored') && ageOf(file, now) > RESTORED_MAX_AGE_MS) {
+    if (mayRemove && name.endsWith('.restored') && ageOf(file, now) > RESTORED_MAX_AGE_MS) {
       rmSync(file, { force: true })
     }
     const journal = name.endsWith('.json') ? readJournal(file) : undefined
     if (!journal) continue
     // Only work that was offered to the user gets too old: after a long holiday they have not seen the rest yet.
-    if (journal.offered && ageOf(file, now) > PENDING_MAX_AGE_MS) rmSync(file, { force: true })
+    const isOld = journal.offered && ageOf(file, now) > PENDING_MAX_AGE_MS
+    if (mayRemove && isOld) rmSync(file, { force: true })
     else journals.push(journal)
   }
   return journals.toSorted((one, other) => other.savedAt - one.savedAt)
@@ -97,12 +100,13 @@ export function keepAsRestored(dataFolder: string, connectionId: string, now: nu
 
 /** Removes half-written files at once and damaged journals after a while: both hold the user's data. */
 export function removeRemains(dataFolder: string, now: number): void {
+  const mayRemove = mayRemoveByAge(dataFolder, now)
   for (const folder of [dirname(liveJournalFile(dataFolder)), pendingFolder(dataFolder)]) {
     if (!existsSync(folder)) continue
     for (const name of readdirSync(folder)) {
       const file = join(folder, name)
       const isOld = name.endsWith('.corrupt') && ageOf(file, now) > PENDING_MAX_AGE_MS
-      if (isOld || name.endsWith('.tmp')) rmSync(file, { force: true })
+      if ((mayRemove && isOld) || name.endsWith('.tmp')) rmSync(file, { force: true })
     }
   }
 }

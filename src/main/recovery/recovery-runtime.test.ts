@@ -71,7 +71,7 @@ test('what the user closed stays closed, what a dead page held does not', async 
   await closed.save(journal('a'))
   closed.windowClosed({ wasAgreed: true, losesWork: false })
   await closed.end()
-  expect(files()).toEqual(['recovery'])
+  expect(files()).toEqual(['clock.json', 'recovery'])
   expect(await closed.save(journal('a'))).toBe(false)
 
   const { runtime } = begin()

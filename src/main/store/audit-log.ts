@@ -23,6 +23,7 @@ export function createAuditLog(
   database: Database,
   settings: SettingsRows,
   { redactStatement }: StatementRedaction,
+  mayRemoveOld: () => boolean,
 ): AuditLog {
   const lastHash = database
     .prepare<[], string>('SELECT hash FROM audit_log ORDER BY id DESC LIMIT 1')
@@ -109,7 +110,7 @@ export function createAuditLog(
       try {
         const days = settings.get('auditRetentionDays') ?? DEFAULT_RETENTION_DAYS
         // A number that makes no sense to us, as a newer version may write, removes nothing.
-        if (typeof days !== 'number' || days < 1) return 0
+        if (typeof days !== 'number' || days < 1 || !mayRemoveOld()) return 0
         return await pruneAudit(Date.now() - days * DAY_MS)
       } catch (error) {
         logger.error('[ketrel] audit retention failed (non-fatal):', error)

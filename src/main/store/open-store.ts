@@ -2,6 +2,7 @@
 
 import { join } from 'node:path'
 import type { DesktopShell } from '../../desktop/desktop-shell'
+import { mayRemoveByAge } from '../files/may-remove-by-age'
 import { createAuditLog } from './audit-log'
 import { createConnectionVault } from './connection-vault'
 import { migrate } from './migrate'
@@ -38,6 +39,7 @@ export function openStore(desktop: Pick<DesktopShell, 'facts' | 'keychain' | 'di
   const rows = createSettingsRows(database)
   const connections = createConnectionVault(database, secrets)
   const redaction = createStatementRedaction()
+  const mayRemoveOld = () => mayRemoveByAge(desktop.facts.dataFolder, Date.now())
   return {
     vault: inPlainWords(file, {
       ...connections,
@@ -53,7 +55,7 @@ export function openStore(desktop: Pick<DesktopShell, 'facts' | 'keychain' | 'di
     settings: inPlainWords(file, createSettingsStore(database, rows, secrets)),
     history: inPlainWords(file, createQueryHistory(database, redaction)),
     snapshots: inPlainWords(file, createSchemaSnapshots(database)),
-    audit: inPlainWords(file, createAuditLog(database, rows, redaction)),
+    audit: inPlainWords(file, createAuditLog(database, rows, redaction, mayRemoveOld)),
     redaction,
     database,
     close: () => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, statSync } from 'node:fs'
+import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -19,6 +19,16 @@ test('without a keyring secrets are readable after a restart, and called weakly 
 
   secret.set([(secret.at(-1) ?? 0) ^ 1], secret.length - 1)
   expect(() => keychain.decrypt(secret)).toThrow('authenticate')
+})
+
+test('a key that a full disk left empty is made anew, and one that is damaged is not', () => {
+  const file = join(folder, 'secrets.key')
+  writeFileSync(file, '')
+  const secret = new SystemKeychain(setup).encrypt('again')
+  expect(new SystemKeychain(setup).decrypt(secret)).toBe('again')
+  expect(readdirSync(folder)).toEqual(['secrets.key'])
+  writeFileSync(file, 'half')
+  expect(() => new SystemKeychain(setup).encrypt('again')).toThrow('damaged')
 })
 
 test('elsewhere there is no weak store', () => {

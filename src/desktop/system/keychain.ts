@@ -2,7 +2,7 @@
 // so that everything after that is synchronous. Without a keyring on Linux the key lies in a file of
 // the data folder that only this user can read: weak, and reported as weak.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Keychain } from '../desktop-shell'
 import { shellLog } from '../shell-log'
@@ -81,12 +81,24 @@ export class SystemKeychain implements Keychain {
 
   #fileKey({ create }: { create: boolean }): Buffer {
     const file = join(this.setup.dataFolder(), 'secrets.key')
-    if (create && !existsSync(file)) {
-      writeFileSync(file, randomBytes(KEY_BYTES), { mode: 0o600, flag: 'wx' })
-    }
+    // Nothing was ever encrypted with an empty key, as a full disk may have left one.
+    if (create && !statSync(file, { throwIfNoEntry: false })?.size) writeKey(file)
     const key = readFileSync(file)
     if (key.length !== KEY_BYTES) throw new Error(`${file} is damaged, so secrets cannot be read.`)
     return key
+  }
+}
+
+/** Writes a new key whole or not at all. */
+function writeKey(file: string): void {
+  const partial = `${file}.tmp`
+  try {
+    rmSync(partial, { force: true })
+    writeFileSync(partial, randomBytes(KEY_BYTES), { mode: 0o600, flag: 'wx', flush: true })
+    renameSync(partial, file)
+  } catch (error) {
+    rmSync(partial, { force: true })
+    throw error
   }
 }
 

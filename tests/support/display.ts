@@ -6,6 +6,8 @@ import { atEnd } from './at-end'
 
 export interface Display {
   readonly name: string // for the variable DISPLAY
+  /** As when the user's session ends, or its server crashes. */
+  end(): void
 }
 
 export async function startDisplay(): Promise<Display> {
@@ -19,7 +21,7 @@ export async function startDisplay(): Promise<Display> {
   const started = new Promise<void>((resolve) => manager.once('spawn', resolve))
   atEnd(() => manager.kill())
   await Promise.race([started, failed])
-  return { name }
+  return { name, end: () => void server.kill() }
 }
 
 function firstLine(server: ChildProcess): Promise<string> {

@@ -216,7 +216,8 @@ export class Stage {
 
   async #closeIfAllowed(): Promise<boolean> {
     const window = this.#window
-    if (window && !(await window.mayClose())) return false
+    // A window that went meanwhile, as with its display, took the question with it.
+    if (window && !(await window.mayClose()) && window === this.#window) return false
     await this.#readPlacement() // it may have been moved a moment ago
     if (window === this.#window) await this.close()
     return true

@@ -15,7 +15,9 @@ test('tabs come back as they were, without what cannot be stored', () => {
     sql: 'select 2',
     cleanSql: 'select 1',
     fileName: 'a',
-  }
+    workspaceFile: { workspaceId: '0123456789ab', root: '/team', path: 'a.sql', rev: 'r0' },
+    queryVars: { day: { mode: 'text', value: '1' } },
+  } as const
   const table: WorkbenchTab = {
     ...createTableTab(25, 'crm', 'users'),
     filters: [filter],

@@ -4,6 +4,7 @@
 import { z } from 'zod'
 import { looksLikeSecret } from '../../../shared/redaction/redact-secrets'
 import { SavedTableFilter, SavedTableSort } from '../../../shared/settings/saved-query'
+import { isSecretVariable, SavedVariableValue } from '../../../shared/settings/variable-values'
 import { withoutSecrets } from '../opensearch/os-library'
 import { holdsPassword } from '../redis/cli-history'
 import {
@@ -44,6 +45,11 @@ const PersistedTab = z.discriminatedUnion('kind', [
     sql: z.string(),
     cleanSql: z.string().optional().catch(undefined),
     fileName: z.string().optional().catch(undefined),
+    workspaceFile: z
+      .object({ workspaceId: z.string(), root: z.string(), path: z.string(), rev: z.string() })
+      .optional()
+      .catch(undefined),
+    queryVars: z.record(z.string(), SavedVariableValue).optional().catch(undefined),
   }),
   z.object({
     kind: z.literal('table'),
@@ -180,7 +186,15 @@ function persistedTab(tab: WorkbenchTab): PersistedTab {
     return { kind, title, osIndex, osQueryString, osBody, osView, osSql, osRequest: request }
   }
   if (tab.kind === 'sql') {
-    return { kind: 'sql', title, sql, ...(cleanSql && { cleanSql }), ...(fileName && { fileName }) }
+    const { workspaceFile, queryVars = {} } = tab
+    // The file of the team holds the values too, and the next save must not empty them there.
+    const ofTeam = workspaceFile && { workspaceFile, queryVars: withoutSecretValues(queryVars) }
+    return {
+      ...{ kind: 'sql', title, sql },
+      ...(cleanSql && { cleanSql }),
+      ...(fileName && { fileName }),
+      ...ofTeam,
+    }
   }
   const { filters, tableSort } = viewToRemember(tab)
   return {
@@ -195,14 +209,20 @@ function persistedTab(tab: WorkbenchTab): PersistedTab {
   }
 }
 
+function withoutSecretValues(values: NonNullable<WorkbenchTab['queryVars']>) {
+  return Object.fromEntries(Object.entries(values).filter(([name]) => !isSecretVariable(name)))
+}
+
 function restoredTab(entry: PersistedTab, defaultPageSize: number): WorkbenchTab {
   if (entry.kind === 'sql') {
-    const { title, sql, cleanSql = '', fileName } = entry
+    const { title, sql, cleanSql = '', fileName, workspaceFile, queryVars } = entry
     return {
       ...createEmptyTab(defaultPageSize, title),
       sql,
       cleanSql,
       ...(fileName && { fileName }),
+      ...(workspaceFile && { workspaceFile }),
+      ...(queryVars && { queryVars }),
     }
   }
   if (entry.kind !== 'table') return { ...createEmptyTab(defaultPageSize), ...entry }

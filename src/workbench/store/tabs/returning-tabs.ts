@@ -4,7 +4,7 @@
 import { useSession } from '../use-session'
 import type { WorkbenchTab } from './workbench-tab'
 
-export type FormerTab = Pick<WorkbenchTab, 'id' | 'queryVars' | (typeof SAME)[number]>
+export type FormerTab = Pick<WorkbenchTab, 'id' | (typeof SAME)[number]>
 type Heir = (former: FormerTab, tabId: string) => void
 
 const SAME = ['title', 'fileName', 'sql', 'cleanSql'] as const
@@ -33,6 +33,6 @@ useSession.subscribe(({ tabs, tabsConnectionId: id }, previous) => {
 })
 
 function asLeft(tab: WorkbenchTab): FormerTab[] {
-  const { id, kind, title, fileName, sql, cleanSql, queryVars } = tab
-  return kind === 'sql' ? [{ id, title, fileName, sql, cleanSql, queryVars }] : []
+  const { id, kind, title, fileName, sql, cleanSql } = tab
+  return kind === 'sql' ? [{ id, title, fileName, sql, cleanSql }] : []
 }

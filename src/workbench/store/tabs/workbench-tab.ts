@@ -91,6 +91,7 @@ export interface WorkbenchTab {
   readonly varsAttention?: string | null // what is wrong with the values
   readonly cleanSql?: string // the text when it was last saved or opened
   readonly fileName?: string
+  readonly workspaceFile?: WorkspaceFile | undefined // that the tab was opened from or last saved to
   readonly savedQueryId?: string
   readonly preview?: boolean
   readonly agentHiddenColumns?: ReadonlySet<string>
@@ -108,6 +109,14 @@ export interface WorkbenchTab {
   readonly osView?: 'discover' | 'dsl' // of the two texts, the one that was typed last
   readonly osSql?: string
   readonly osRequest?: OsTypedRequest // in the console
+}
+
+/** A query file of a team's workspace, as the tab last read or wrote it. */
+export interface WorkspaceFile {
+  readonly workspaceId: string
+  readonly root: string // the workspace's folder
+  readonly path: string
+  readonly rev: string
 }
 
 export interface OsTypedRequest {

@@ -11,33 +11,17 @@ import type {
 } from '../../../shared/workspace/workspace-files'
 import { workspaceConnectionId } from '../../../shared/workspace/workspace-connection-id'
 import { ipc } from '../../base/ipc'
-import type { StoredCell } from '../notebook/notebook-draft'
 import { isFormFilledIn } from '../use-connection-draft'
 import { useSession } from '../use-session'
 import { useUpdateToasts } from '../use-update-toasts'
+import { storedNotebookLink, type NotebookLink } from './notebook-links'
 import { followProfileTag } from './profile-tags'
 
 export interface WorkspaceState {
   readonly snapshot: WorkspaceSnapshot | null
   readonly recents: readonly RecentWorkspace[] // newest first
-  /** The query file that a SQL tab was opened from or last saved to, by the tab's id. */
-  readonly links: ReadonlyMap<string, FileVersion>
   readonly notebookLink: NotebookLink | null
   readonly question: WorkspaceQuestion | null // one dialog at a time
-}
-
-/** The text of a file as this page last read or wrote it. */
-export interface FileVersion {
-  readonly path: string
-  readonly rev: string
-}
-
-export interface NotebookLink {
-  readonly file: string
-  readonly rev: string | null
-  readonly name: string
-  readonly connectionId: string | null // whose notebook holds the cells of the file
-  readonly saved: readonly StoredCell[] // what the file holds as far as this page knows
 }
 
 export type WorkspaceQuestion =
@@ -61,12 +45,11 @@ export type WorkspaceQuestion =
       readonly leave: () => void
     }
 
-const closed = { links: new Map(), notebookLink: null, question: null }
-
 export const useWorkspace = create<WorkspaceState>()(() => ({
   snapshot: null,
   recents: [],
-  ...closed,
+  notebookLink: null,
+  question: null,
 }))
 
 const { getState, setState } = useWorkspace
@@ -84,10 +67,13 @@ export async function loadWorkspace(): Promise<void> {
   }
 }
 
-/** Shows the workspace as the application describes it. What belongs to the files of another workspace is dropped. */
+/** Shows the workspace as the application describes it, with the notebook that belongs to its files. */
 export function showSnapshot(snapshot: WorkspaceSnapshot | null): void {
   const former = getState().snapshot
-  setState({ snapshot, ...(snapshot?.id !== former?.id && closed) })
+  setState({ snapshot })
+  if (snapshot?.id !== former?.id) {
+    setState({ notebookLink: snapshot && storedNotebookLink(snapshot.id), question: null })
+  }
   if (snapshot) void followProfileTag(snapshot)
   else if (former) void refreshRecents()
 }

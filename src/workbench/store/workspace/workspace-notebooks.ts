@@ -8,12 +8,12 @@ import { replaceCells, showNotebook, useNotebook } from '../notebook/use-noteboo
 import { useSession } from '../use-session'
 import { useWorkbench } from '../use-workbench'
 import {
-  ask,
-  refreshWorkspace,
-  tellWorkspace,
-  useWorkspace,
+  cellsMark,
+  forgetNotebookLinks,
+  storeNotebookLink,
   type NotebookLink,
-} from './use-workspace'
+} from './notebook-links'
+import { ask, refreshWorkspace, tellWorkspace, useWorkspace } from './use-workspace'
 import { isOnSqlDatabase } from './workspace-queries'
 import { writeInTurn } from './write-in-turn'
 
@@ -42,7 +42,7 @@ export async function replaceByWorkspaceNotebook(file: string): Promise<void> {
     replaceCells(notebook.cells)
     link({
       ...{ file, rev: entry?.rev ?? null, name: notebook.name, connectionId },
-      saved: notebook.cells,
+      saved: cellsMark(notebook.cells),
     })
     useWorkbench.getState().setOverlay('notebook')
   } catch (error) {
@@ -75,21 +75,25 @@ async function writeNotebook(overwrite: boolean): Promise<void> {
     return ask({ kind: 'overwrite', name, reason: 'changed', overwrite: replace })
   }
   const { path, file = path, rev } = written
-  link({ file, rev, name, connectionId, saved: cells })
+  link({ file, rev, name, connectionId, saved: cellsMark(cells) })
   void refreshWorkspace()
 }
 
 /**
- * Forgets the file once the notebook is emptied: what is typed after that is about something else,
- * and not meant for the file.
+ * Forgets the file once the notebook is emptied, or when nothing is left of it: what is typed after that is about
+ * something else, and not meant for the file.
  */
 useNotebook.subscribe(({ connectionId, cells }, before) => {
-  const isEmptied = cells.length === 0 && before.cells.length > 0
-  if (!isEmptied || connectionId !== before.connectionId) return
+  const isAnother = connectionId !== before.connectionId
+  if (connectionId === undefined || cells.length > 0) return
+  if (!isAnother && before.cells.length === 0) return
+  forgetNotebookLinks(connectionId)
   const { notebookLink } = useWorkspace.getState()
   if (notebookLink?.connectionId === connectionId) useWorkspace.setState({ notebookLink: null })
 })
 
 function link(notebookLink: NotebookLink): void {
+  const { snapshot } = useWorkspace.getState()
+  if (snapshot) storeNotebookLink(snapshot.id, notebookLink)
   useWorkspace.setState({ notebookLink })
 }

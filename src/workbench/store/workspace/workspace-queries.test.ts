@@ -5,7 +5,13 @@ afterEach(() => vi.unstubAllGlobals())
 
 const variables = { day: { mode: 'text', value: '1' } }
 const query = { path: 'a.sql', name: 'Revenue', variables, sql: 'select :day', rev: 'r0' }
-const workspace = { id: '0123456789ab', name: 'shared', profiles: [], queries: [query] }
+const workspace = {
+  id: '0123456789ab',
+  name: 'shared',
+  root: '/team',
+  profiles: [],
+  queries: [query],
+}
 
 /** The query is open in a tab. */
 async function openQuery() {
@@ -46,7 +52,7 @@ test('what is typed during a save is not taken for saved, and goes out with the 
 })
 
 test("a teammate's change is replaced only after a question", async () => {
-  const { bridge, saveLinkedTab, useWorkspace, tabId, isClean, type } = await openQuery()
+  const { session, bridge, saveLinkedTab, useWorkspace, tabId, isClean, type } = await openQuery()
   type('select 2')
   bridge.answers['workspace.writeQuery'] = ({ overwrite }: { overwrite: boolean }) =>
     overwrite ? { ok: true, path: 'a.sql', rev: 'r2' } : { ok: false, conflict: true }
@@ -55,7 +61,8 @@ test("a teammate's change is replaced only after a question", async () => {
   expect([question, isClean()]).toMatchObject([{ kind: 'overwrite', name: 'Revenue' }, false])
   if (question?.kind === 'overwrite') await question.overwrite()
   expect(isClean()).toBe(true)
-  expect(useWorkspace.getState().links.get(tabId)?.rev).toBe('r2')
+  const tab = session.getState().tabs.find(({ id }) => id === tabId)
+  expect(tab?.workspaceFile?.rev).toBe('r2')
 })
 
 test('a query still belongs to its file after a look at another connection', async () => {
@@ -75,11 +82,18 @@ test('a query still belongs to its file after a look at another connection', asy
 })
 
 test('a tab of one workspace is never saved into another', async () => {
-  const { saveLinkedTab, showSnapshot, useWorkspace, tabId } = await openQuery()
-  showSnapshot({ ...workspace } as never)
-  expect(useWorkspace.getState().links.has(tabId)).toBe(true)
+  const { bridge, saveLinkedTab, showSnapshot, tabId, isClean, type } = await openQuery()
+  const written = () => bridge.calls.filter(({ name }) => name === 'workspace.writeQuery')
+  type('select 2')
   showSnapshot({ ...workspace, id: 'ffffffffffff' } as never)
-  expect(await saveLinkedTab(tabId)).toBe(false)
+  expect(await saveLinkedTab(tabId)).toBe(true) // and says where it belongs
+  expect([written(), isClean()]).toEqual([[], false])
+
+  showSnapshot(null) // its own one is opened again for the save
+  bridge.answers['workspace.openRecent'] = () => workspace
+  bridge.answers['workspace.writeQuery'] = () => ({ ok: true, path: 'a.sql', rev: 'r1' })
+  expect([await saveLinkedTab(tabId), isClean()]).toEqual([true, true])
+  expect(written()[0]?.args[0]).toMatchObject({ path: 'a.sql', baseRev: 'r0' })
 })
 
 test('a failed save says so, and leaves the tab modified', async () => {

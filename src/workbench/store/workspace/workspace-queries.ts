@@ -10,15 +10,20 @@ import type {
 } from '../../../shared/workspace/workspace-files'
 import { ipc } from '../../base/ipc'
 import { patchTabById } from '../tabs/patch-tab'
-import { onTabReturn } from '../tabs/returning-tabs'
 import type { WorkbenchTab } from '../tabs/workbench-tab'
 import { useSession } from '../use-session'
 import { listVariables } from '../variables/find-variables'
 import { pruneVariableValues } from '../variables/variable-value'
-import { ask, refreshWorkspace, tellWorkspace, useWorkspace } from './use-workspace'
+import {
+  ask,
+  openRecentWorkspace,
+  refreshWorkspace,
+  tellWorkspace,
+  useWorkspace,
+} from './use-workspace'
 import { writeInTurn } from './write-in-turn'
 
-const { getState, setState } = useWorkspace
+const { getState } = useWorkspace
 
 /** The text comes from the file, which may be newer than what the sidebar lists. */
 export async function openWorkspaceQuery(path: string): Promise<void> {
@@ -83,18 +88,24 @@ export async function saveTabToWorkspace(tabId: string, file: NewQueryFile): Pro
   })
 }
 
-/** Whether the tab belongs to a file of the workspace. Then the save is done, has failed, or asks. */
+/** Whether the tab belongs to a file of a workspace. Then the save is done, has failed, or asks. */
 export async function saveLinkedTab(tabId: string): Promise<boolean> {
-  if (!getState().links.has(tabId) || !sqlTab(tabId)) return false
-  await writeInTurn(() => writeLinkedTab(tabId, false))
+  const tab = sqlTab(tabId)
+  if (!tab?.workspaceFile) return false
+  const { workspaceId, root } = tab.workspaceFile
+  if (!getState().snapshot) await openRecentWorkspace(root) // as after a restart
+  const { snapshot } = getState()
+  if (snapshot?.id === workspaceId) await writeInTurn(() => writeLinkedTab(tabId, false))
+  else if (snapshot)
+    tellWorkspace(`${tab.title} was not saved. It belongs to the workspace ${root}.`)
   return true
 }
 
 async function writeLinkedTab(tabId: string, overwrite: boolean): Promise<void> {
-  const { links, snapshot } = getState()
-  const file = links.get(tabId)
+  const { snapshot } = getState()
   const tab = sqlTab(tabId)
-  if (!file || !tab) return
+  const file = tab?.workspaceFile
+  if (!tab || !file || file.workspaceId !== snapshot?.id) return
   const query = snapshot?.queries.find(({ path }) => path === file.path)
   const { name = tab.title, description, connection } = query ?? {}
   const written = await ipc.workspace.writeQuery({
@@ -136,19 +147,15 @@ function noteSaved({ id, sql }: WorkbenchTab, file: Extract<WorkspaceWriteResult
 }
 
 function link(tabId: string, { path, rev }: { path: string; rev: string }): void {
-  setState(({ links }) => ({ links: new Map(links).set(tabId, { path, rev }) }))
+  const { snapshot } = getState()
+  if (!snapshot) return
+  const workspaceFile = { workspaceId: snapshot.id, root: snapshot.root, path, rev }
+  patchTabById(useSession.setState, tabId, { workspaceFile })
 }
 
 /** Forgets the file of a tab that is kept elsewhere from now on. */
 export function unlinkTab(tabId: string): void {
-  const links = new Map(getState().links)
-  if (links.delete(tabId)) setState({ links })
+  if (sqlTab(tabId)?.workspaceFile) {
+    patchTabById(useSession.setState, tabId, { workspaceFile: undefined })
+  }
 }
-
-// When the user returns from another connection, a query still belongs to its file, with the values of its variables.
-onTabReturn(({ id, queryVars }, tabId) => {
-  const file = getState().links.get(id)
-  if (!file) return
-  patchTabById(useSession.setState, tabId, { queryVars })
-  link(tabId, file)
-})

@@ -20,6 +20,7 @@ import {
   type NotebookCell,
 } from '../../store/notebook/use-notebook'
 import { useSession } from '../../store/use-session'
+import { cellsMark } from '../../store/workspace/notebook-links'
 import { useWorkspace } from '../../store/workspace/use-workspace'
 import { saveNotebookToWorkspace } from '../../store/workspace/workspace-notebooks'
 import { Button } from '../../ui/button'
@@ -190,11 +191,6 @@ function WorkspaceFile({ cells }: { cells: readonly NotebookCell[] }) {
   const link = useWorkspace((workspace) => workspace.notebookLink)
   const connectionId = useNotebook((notebook) => notebook.connectionId)
   if (!link || link.connectionId !== connectionId) return null
-  const isSaved =
-    link.saved.length === cells.length &&
-    link.saved.every(({ content, kind }, index) => {
-      const cell = cells[index]!
-      return cell.content === content && cell.kind === kind
-    })
+  const isSaved = link.saved === cellsMark(cells)
   return ` · ${link.name} in the workspace${isSaved ? '' : ', edited'}`
 }

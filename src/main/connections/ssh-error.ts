@@ -4,6 +4,7 @@
 import type { ErrorInfoSchema } from '../../shared/errors/error-info'
 
 export type SshErrorCode =
+  | 'KEY_FILE_SILENT'
   | 'KEY_FILE_UNREADABLE'
   | 'KEY_INVALID'
   | 'KEY_IS_PUBLIC'

@@ -53,7 +53,8 @@ async function readKeyFile(typed: string): Promise<string> {
   } catch (cause) {
     const reason = errorText(cause)
     const message = `The SSH key file ${path} cannot be read: ${reason}`
-    throw sshError(message, { code: 'KEY_FILE_UNREADABLE' }, cause)
+    const isSilent = (cause as NodeJS.ErrnoException).code === 'ESILENT'
+    throw sshError(message, { code: isSilent ? 'KEY_FILE_SILENT' : 'KEY_FILE_UNREADABLE' }, cause)
   }
 }
 

@@ -12,6 +12,11 @@ export function diagnoseSsh(failure: Failure): Diagnosis | undefined {
 }
 
 const KEY_PROBLEMS: Record<SshErrorCode, Omit<Diagnosis, 'cause'>> = {
+  KEY_FILE_SILENT: {
+    title: "The SSH key file doesn't answer",
+    detail: 'It may lie on a drive or network share that is disconnected.',
+    fixes: ['Connect the drive again, or choose another key file under SSH tunnel.'],
+  },
   KEY_FILE_UNREADABLE: {
     title: 'The SSH key file cannot be read',
     detail: 'It is missing, or Ketrel may not read it.',

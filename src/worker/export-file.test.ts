@@ -1,8 +1,21 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import {
+  closeSync,
+  constants,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { postgresConfig, startWorker, type TestWorker } from '../../tests/support/worker'
+import { dialectFor } from '../shared/engines/sql-dialect'
+import { writeExportRows } from './export-file'
 
 let worker: TestWorker
 let folder: string
@@ -108,4 +121,21 @@ test('a cancel stops its own export only', async () => {
   await worker.ask('exportCancel', { jobId: 'queued' })
   await statement
   await expect(queued).rejects.toThrow('export cancelled')
+})
+
+test('an export to a drive that went silent ends when the user cancels it', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 7 })
+  onTestFinished(() => void vi.useRealTimers())
+  const partial = `${filePath}.${process.pid}-7.partial`
+  execFileSync('mkfifo', [partial]) // opening it waits for somebody who reads, as a silent drive does
+  let isCancelled = false
+  const dialect = dialectFor('postgres')
+  const target = { filePath, format: 'csv', dialect, isCancelled: () => isCancelled } as const
+  const column = { name: 'a', dataTypeID: 25, dataTypeName: 'text' }
+  const writing = writeExportRows(target, [column], [['1']])
+  setTimeout(() => (isCancelled = true), 100)
+  await expect(writing).rejects.toThrow('export cancelled')
+  const reader = openSync(partial, constants.O_RDONLY | constants.O_NONBLOCK) // now it answers
+  await expect.poll(() => readdirSync(folder)).toEqual([])
+  closeSync(reader)
 })

@@ -16,9 +16,13 @@ import type {
 } from '../shared/exports/export-job'
 import type { ColumnMeta, Row } from '../shared/results/query-result'
 import type { ExportBatch } from './driver'
+import { settledWithin } from './settled-within'
 
 const ROWS_PER_BATCH = 500
 const BUFFER_BYTES = 256 * 1_024
+const ANSWER_WITHIN_MS = 30_000 // a slow drive that writes down what it got may take most of it
+const LOOK_EVERY_MS = 100
+const TIDY_WITHIN_MS = 1_000
 
 export interface ExportTarget {
   readonly filePath: string
@@ -27,7 +31,7 @@ export interface ExportTarget {
   readonly insertRules?: InsertRules | undefined
   readonly csv?: CsvExportOptions | undefined
   readonly dialect: SqlDialect
-  /** Asked before every batch. */
+  /** Asked before every batch, and while the disk takes its time. */
   readonly isCancelled?: () => boolean
   /** Called after every batch. */
   readonly onProgress?: (written: Written) => void
@@ -41,6 +45,8 @@ export class ExportCancelledError extends Error {
     super('export cancelled')
   }
 }
+
+const SILENT = "its drive or network share doesn't answer"
 
 export class ExportFileError extends Error {
   override readonly name = 'ExportFileError'
@@ -80,7 +86,7 @@ async function writeExportFile(
   batches: AsyncIterable<ExportBatch> | Iterable<ExportBatch>,
 ): Promise<Written> {
   const partialPath = `${filePath}.${process.pid}-${Date.now()}.partial`
-  const file = new PartialFile(partialPath)
+  const file = new PartialFile(partialPath, isCancelled)
   let rowCount = 0
   try {
     const streamer = createExportStreamer(format, columns, (text) => file.add(text), options)
@@ -96,9 +102,7 @@ async function writeExportFile(
     }
     streamer.end()
     await file.close()
-    await rename(partialPath, filePath).catch((error: unknown) => {
-      throw new ExportFileError(error)
-    })
+    await file.whileDiskAnswers(rename(partialPath, filePath))
     return { rowCount, bytesWritten: file.bytesWritten }
   } catch (error) {
     await file.discard()
@@ -114,7 +118,10 @@ class PartialFile {
   #filled = 0
   #error: ExportFileError | undefined
 
-  constructor(private readonly path: string) {
+  constructor(
+    private readonly path: string,
+    private readonly isCancelled: () => boolean = () => false,
+  ) {
     this.#stream = createWriteStream(path)
     this.#stream.on('error', (error) => (this.#error ??= new ExportFileError(error)))
   }
@@ -142,21 +149,42 @@ class PartialFile {
     if (this.#error) throw this.#error
     this.#finishBuffer()
     for (const bytes of this.#full.splice(0)) {
-      if (!this.#stream.write(bytes)) await this.#orFileError(once(this.#stream, 'drain'))
+      if (!this.#stream.write(bytes)) await this.whileDiskAnswers(once(this.#stream, 'drain'))
     }
   }
 
   async close(): Promise<void> {
     await this.flush()
     this.#stream.end()
-    await this.#orFileError(finished(this.#stream))
+    await this.whileDiskAnswers(finished(this.#stream))
   }
 
+  /** A drive that doesn't answer removes the file when it does again. */
   async discard(): Promise<void> {
     const closed = finished(this.#stream).catch(() => {})
     this.#stream.destroy()
-    await closed
-    await rm(this.path, { force: true }).catch(() => {})
+    const removed = closed.then(() => rm(this.path, { force: true }))
+    await settledWithin(TIDY_WITHIN_MS, removed)
+  }
+
+  /** Waits for the disk, unless the user cancels, or it takes longer than any that works. */
+  async whileDiskAnswers(work: Promise<unknown>): Promise<void> {
+    let timer: NodeJS.Timeout | undefined
+    const givenUp = new Promise<never>((_resolve, reject) => {
+      const until = performance.now() + ANSWER_WITHIN_MS
+      timer = setInterval(() => {
+        if (this.isCancelled()) reject(new ExportCancelledError())
+        else if (performance.now() > until) reject(new ExportFileError(SILENT))
+      }, LOOK_EVERY_MS)
+    })
+    try {
+      await Promise.race([work, givenUp])
+    } catch (error) {
+      if (error instanceof ExportCancelledError || error instanceof ExportFileError) throw error
+      throw this.#error ?? new ExportFileError(error)
+    } finally {
+      clearInterval(timer)
+    }
   }
 
   #finishBuffer(): void {
@@ -165,14 +193,6 @@ class PartialFile {
     this.#filling = this.#filling.subarray(this.#filled)
     this.bytesWritten += this.#filled
     this.#filled = 0
-  }
-
-  async #orFileError(work: Promise<unknown>): Promise<void> {
-    try {
-      await work
-    } catch (error) {
-      throw this.#error ?? new ExportFileError(error)
-    }
   }
 }
 

@@ -1,6 +1,7 @@
 // Writes a result to a file that the user chooses: the rows that the page holds, or all that the statement
 // returns.
 
+import { files } from '../../desktop/files/in-file-process'
 import { ExportSaveRequest } from '../../shared/exports/export-job'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
@@ -26,6 +27,7 @@ export function exportHandlers({ session, settings, shell }: AppContext) {
         filters: [{ name: format.toUpperCase(), extensions: [format] }],
       })
       if (filePath === undefined) return { ok: false, canceled: true }
+      await files.canonicalPath(filePath) // fails when its drive doesn't answer, for which the worker would wait
       // The dialog may have been open for long, and the rows must come from where the query was asked.
       if (!rows && (await session.origin())?.connectionId !== connectionId) {
         throw new Error(

@@ -17,11 +17,10 @@ import type {
 import type { ColumnMeta, Row } from '../shared/results/query-result'
 import type { ExportBatch } from './driver'
 import { settledWithin } from './settled-within'
+import { CancelledWaitError, whileDiskAnswers } from './while-disk-answers'
 
 const ROWS_PER_BATCH = 500
 const BUFFER_BYTES = 256 * 1_024
-const ANSWER_WITHIN_MS = 30_000 // a slow drive that writes down what it got may take most of it
-const LOOK_EVERY_MS = 100
 const TIDY_WITHIN_MS = 1_000
 
 export interface ExportTarget {
@@ -45,8 +44,6 @@ export class ExportCancelledError extends Error {
     super('export cancelled')
   }
 }
-
-const SILENT = "its drive or network share doesn't answer"
 
 export class ExportFileError extends Error {
   override readonly name = 'ExportFileError'
@@ -167,23 +164,12 @@ class PartialFile {
     await settledWithin(TIDY_WITHIN_MS, removed)
   }
 
-  /** Waits for the disk, unless the user cancels, or it takes longer than any that works. */
   async whileDiskAnswers(work: Promise<unknown>): Promise<void> {
-    let timer: NodeJS.Timeout | undefined
-    const givenUp = new Promise<never>((_resolve, reject) => {
-      const until = performance.now() + ANSWER_WITHIN_MS
-      timer = setInterval(() => {
-        if (this.isCancelled()) reject(new ExportCancelledError())
-        else if (performance.now() > until) reject(new ExportFileError(SILENT))
-      }, LOOK_EVERY_MS)
-    })
     try {
-      await Promise.race([work, givenUp])
+      await whileDiskAnswers(work, this.isCancelled)
     } catch (error) {
-      if (error instanceof ExportCancelledError || error instanceof ExportFileError) throw error
+      if (error instanceof CancelledWaitError) throw new ExportCancelledError()
       throw this.#error ?? new ExportFileError(error)
-    } finally {
-      clearInterval(timer)
     }
   }
 

@@ -2,13 +2,17 @@
 
 import { createReadStream } from 'node:fs'
 import { endOfWholeCharacters, NotUtf8Error, readUtf8 } from '../../shared/imports/read-utf8'
+import { whileDiskAnswers } from '../while-disk-answers'
 
 const CHUNK_BYTES = 128 * 1_024 // larger ones would keep the server waiting while we read them
 
 export class TextFile {
   readonly #stream
 
-  constructor(path: string) {
+  constructor(
+    path: string,
+    private readonly isCancelled: () => boolean,
+  ) {
     this.#stream = createReadStream(path, { highWaterMark: CHUNK_BYTES })
   }
 
@@ -21,7 +25,10 @@ export class TextFile {
     let isFirst = true
     let rest: Buffer = Buffer.alloc(0) // of a character that goes on in the next piece
     try {
-      for await (const piece of this.#stream as AsyncIterable<Buffer>) {
+      const pieces = this.#stream[Symbol.asyncIterator]() as AsyncIterator<Buffer, undefined>
+      for (;;) {
+        const { value: piece } = await whileDiskAnswers(pieces.next(), this.isCancelled)
+        if (!piece) break
         const bytes = rest.length > 0 ? Buffer.concat([rest, piece]) : piece
         const end = endOfWholeCharacters(bytes)
         rest = bytes.subarray(end)

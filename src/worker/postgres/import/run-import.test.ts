@@ -1,6 +1,15 @@
 // Files go into a table completely or leave nothing behind.
 
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import {
+  closeSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
@@ -57,6 +66,22 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     await connect()
   })
   beforeEach(() => onServer('TRUNCATE "Items", app.notes'))
+
+  test('an import from a drive that went silent can be cancelled, and leaves no transaction', async () => {
+    const pipe = join(folder, `silent-${server}`)
+    execFileSync('mkfifo', [pipe])
+    const drive = openSync(pipe, 'r+') // answers once, and then no more
+    writeSync(drive, 'id,name\n1,Ann\n')
+    const importing = run('csv', '', { filePath: pipe })
+    const open = () =>
+      onServer(`SELECT FROM pg_stat_activity
+        WHERE datname = current_database() AND state = 'idle in transaction'`)
+    await expect.poll(open).toHaveLength(1)
+    await worker.ask('importCancel', { jobId: 'job' })
+    expect(await importing).toMatchObject({ ok: false, cancelled: true })
+    expect([await open(), await items()]).toEqual([[], []])
+    closeSync(drive)
+  })
 
   test.each<[ImportFormat, string]>([
     ['csv', '\uFEFFid,name\n1,"Ann, \nB"\n\n2\n3,""\n'],

@@ -8,6 +8,7 @@ import { ImportProgress, type ImportHooks } from '../../imports/import-progress'
 import { readRows } from '../../imports/read-rows'
 import { RowError } from '../../imports/row-error'
 import { TextFile } from '../../imports/text-file'
+import { whileDiskAnswers } from '../../while-disk-answers'
 import { TRANSACTION_ABORTED } from '../../statement-refusals'
 import { TRANSACTION_OPEN } from '../apply-ddl'
 import { AtomicChange } from '../atomic-change'
@@ -32,14 +33,15 @@ export async function runImport(
   })
   if (session.txnState === 'active') return refuse(TRANSACTION_OPEN)
   if (session.txnState === 'error') return refuse(TRANSACTION_ABORTED)
+  const isCancelled = () => hooks.isCancelled()
   let totalBytes: number
   try {
-    totalBytes = (await stat(job.filePath)).size
+    totalBytes = (await whileDiskAnswers(stat(job.filePath), isCancelled)).size
   } catch (error) {
     return refuse(`Cannot read the file: ${messageWithDetail(error)}`)
   }
 
-  const file = new TextFile(job.filePath)
+  const file = new TextFile(job.filePath, isCancelled)
   const progress = new ImportProgress(hooks, file, totalBytes)
   const leftOut = new Set<string>()
   const outcome = (ok: boolean): Outcome => {

@@ -114,6 +114,40 @@ test('a change happens once it was read and approved, and another one is stopped
   expect(await onServer(`SELECT FROM pg_tables WHERE tablename = 'late'`)).toEqual([])
 })
 
+test('the second of two clicks does not run the change that has come to lie under the pointer', async () => {
+  const { page } = app
+  const sql = 'CREATE TABLE unread ()'
+  const isThere = async () =>
+    (await onServer(`SELECT FROM pg_tables WHERE tablename = 'unread'`)).length > 0
+  const calls = [
+    { name: 'run_query', args: { sql: 'SELECT 1' }, id: 'read' },
+    { name: 'propose_change', args: { sql, summary: '' }, id: 'change' },
+  ]
+  model.answers.push({ text: 'First I look.\n\n'.repeat(40), calls }, 'Done.')
+  await page.getByLabel('Message the assistant').focus()
+  await ask('Go')
+  // Clicks as soon as the button is there, since a real click may come too late on a busy machine.
+  const secondClick = page.evaluate(
+    () =>
+      new Promise((resolve) =>
+        window.addEventListener('pointerover', ({ target }) => {
+          if (!(target instanceof HTMLButtonElement) || target.innerText !== 'Run it') return
+          resolve(
+            target.dispatchEvent(
+              new MouseEvent('click', { bubbles: true, cancelable: true, detail: 2 }),
+            ),
+          )
+        }),
+      ),
+  )
+  await page.getByRole('button', { name: 'Run run query: SELECT 1' }).click()
+  expect(await secondClick).toBe(false)
+  await page.mouse.move(0, 0)
+  expect(await isThere()).toBe(false)
+  await page.getByRole('button', { name: `Run it: ${sql}` }).press('Enter')
+  await expect.poll(isThere).toBe(true)
+})
+
 test('SQL is not run before its end has arrived', async () => {
   const answer = new HeldAnswer()
   model.answers.push(answer)

@@ -83,7 +83,8 @@ test('a data file, then an SQLite file', async () => {
   await expect.poll(() => app.page.locator('#conn-file').inputValue()).toMatch(/shop\.db$/)
   await keyboard.press('Enter')
   await hasFocus('button', 'Switch connections') // the SQL tab belongs to the data file, and is not shown here
-  await keyboard.press('Enter')
+  // An Enter just after the first would be taken for one too many, but not after moving the focus.
+  for (const key of ['Shift+Tab', 'Tab', 'Enter']) await keyboard.press(key)
   await hasFocus('textbox', 'SQL editor')
   await choose('ord')
   await expect.poll(() => rows('orders rows')).toEqual(['1', '20', '2', '30'])

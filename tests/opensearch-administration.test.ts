@@ -98,7 +98,7 @@ test('what comes from a proxy is no empty list; a task and a restore wait for an
     { status: 403, json: { error: { type: 'security_exception', reason: 'no permissions' } } },
   ])
   await button('Cancel task').click()
-  await press('Enter')
+  await press('Shift+Tab', 'Tab', 'Enter') // an Enter at once would be taken for one too many
   await page.getByText('The task was not cancelled: no permissions').waitFor()
   expect(cluster.lastAsked(/_cancel/)?.path).toBe('/_tasks/n1%3A357/_cancel')
 

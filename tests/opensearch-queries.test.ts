@@ -125,7 +125,8 @@ test('the console shows what came, digit for digit, and asks before it destroys'
   await path.press('Enter')
   await page.getByRole('dialog').getByText('DELETE /logs?').waitFor()
   expect(cluster.lastAsked(/^DELETE/)).toBeUndefined()
-  await page.keyboard.press('Enter')
+  // An Enter at once would be taken for one too many.
+  for (const key of ['Shift+Tab', 'Tab', 'Enter']) await page.keyboard.press(key)
   await response.getByText('"acknowledged": true').waitFor()
   expect(cluster.lastAsked(/^DELETE/)!.path).toBe('/logs')
 

@@ -5,7 +5,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { chromium, type Page } from 'playwright-core'
+import { chromium, type Locator, type Page } from 'playwright-core'
 import { applicationEnvironment } from './application-environment'
 import { atEnd } from './at-end'
 import { startDisplay, type Display } from './display'
@@ -96,11 +96,31 @@ export async function startApplication(
           ? 'ketrel' in window
           : document.activeElement?.localName === 'ketrel-shell'
       await page.waitForFunction(isShown, expected, { timeout: 5_000 })
+      clickLikeHand(page)
       return page
     } catch (error) {
       await browser.close() // only the connection, which would go on answering questions
       throw error
     }
+  }
+}
+
+let clicksLikeHand = false
+
+/**
+ * Lets the pointer come from elsewhere to each click, as a hand brings it. Playwright's may rest already where a
+ * button comes up, and would press it before anybody could have read it, which the window refuses.
+ */
+function clickLikeHand(page: Page): void {
+  if (clicksLikeHand) return
+  clicksLikeHand = true
+  const locators = Object.getPrototypeOf(page.locator('html')) as Locator
+  const { click } = locators
+  locators.click = async function (this: Locator, options) {
+    await this.page().evaluate(() =>
+      window.dispatchEvent(new PointerEvent('pointermove', { clientX: -99, clientY: -99 })),
+    )
+    await click.call(this, options)
   }
 }
 

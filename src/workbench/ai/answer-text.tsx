@@ -61,6 +61,7 @@ const Code = memo(function Code({ lang, code, isOpen }: Omit<CodePiece, 'kind'>)
               type="button"
               variant="ghost"
               size="xs"
+              data-runs=""
               disabled={isOpen}
               title={isOpen ? 'The end of this SQL has not arrived.' : undefined}
               onClick={() => run(code)}

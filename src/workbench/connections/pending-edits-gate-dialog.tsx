@@ -91,7 +91,12 @@ function Question({
         <Button type="button" data-autofocus onClick={onCancel}>
           Cancel
         </Button>
-        <Button type="button" disabled={isBusy} onClick={() => void resolve('discard')}>
+        <Button
+          type="button"
+          data-runs=""
+          disabled={isBusy}
+          onClick={() => void resolve('discard')}
+        >
           Discard
         </Button>
         <Button

@@ -164,6 +164,7 @@ function Decisions({ run, report }: ReviewProps) {
       ) : (
         <DecisionButton
           variant={isLarge ? 'destructive' : 'secondary'}
+          data-runs=""
           isBusy={isBusy}
           title={
             `Save only the ${statementsLabel(pending)} still pending. Statement ${failedAt}, ` +

@@ -1,6 +1,7 @@
-import { Activity } from 'react'
+import { Activity, useEffect } from 'react'
 import { showsSession } from '../store/connection-slice'
 import { useSession } from '../store/use-session'
+import { guardUnreadButtons } from '../ui/unread-buttons'
 import { TopBar } from './top-bar/top-bar'
 import { AppDialogs } from './app-dialogs'
 import { Frame } from './frame'
@@ -14,6 +15,7 @@ import { useLostFocus } from './use-lost-focus'
 export function AppShell() {
   useDocumentKeys()
   useLostFocus()
+  useEffect(guardUnreadButtons, [])
   usePreloadedScreens()
   const connected = useSession(showsSession)
   const showsDatabase = useSession((session) => session.canvasMode === 'database')

@@ -28,6 +28,7 @@ export function ToastCard({ id, tone, title, detail, actions }: Toast) {
                 key={label}
                 type="button"
                 size="xs"
+                data-runs=""
                 aria-describedby={titleId}
                 variant={index === 0 ? 'secondary' : 'ghost'}
                 onClick={run}

@@ -62,12 +62,22 @@ export function buttonVariants({ variant = 'secondary', size = 'default' }: Butt
   return cn(look, sizes[size], variants[variant])
 }
 
-/** Sets no `type`: inside a form, say "submit" for the submitting button and "button" for the others. */
+/**
+ * Sets no `type`: inside a form, say "submit" for the submitting button and "button" for the others. A button that
+ * runs something takes no press before the user can have read it; `data-runs` says so of one that does not look it.
+ */
 export function Button({
   variant,
   size,
   className,
   ...button
 }: ButtonLook & ComponentProps<'button'>) {
-  return <button className={cn(buttonVariants({ variant, size }), className)} {...button} />
+  const runs = variant === 'primary' || variant === 'destructive'
+  return (
+    <button
+      data-runs={runs ? '' : undefined}
+      className={cn(buttonVariants({ variant, size }), className)}
+      {...button}
+    />
+  )
 }

@@ -7,6 +7,7 @@ import { focusReturn } from './focus-return'
 import { handOnKey } from './focus-work'
 import { useOpenWork } from './open-work'
 import { PanelBoundary } from './panel-boundary'
+import { focusAnswer } from './unread-buttons'
 
 /** The caller holds `open`. `onOpenChange(false)` cancels the dialog, whichever way the user asked for that. */
 export const Dialog = Primitive.Root
@@ -82,7 +83,7 @@ function Panel({
         event.preventDefault()
         const dialog = event.currentTarget as HTMLElement
         const first = dialog.querySelector<HTMLElement>(takesFocus) ?? dialog
-        first.focus({ preventScroll: true })
+        focusAnswer(first)
         // What is typed at once replaces the proposed name or number, as after Tab.
         if (first instanceof HTMLInputElement) first.select()
       }}

@@ -58,6 +58,7 @@ export function ComposerControls({
           <RoundButton
             key="stop"
             aria-label="Stop"
+            data-runs={undefined} // it takes the place of "Send", and must work at once
             onClick={onStop}
             className="bg-fg text-background"
           >

@@ -45,7 +45,7 @@ export function PasteOverflowDialog({
           <Button type="button" onClick={onClose}>
             Cancel
           </Button>
-          <Button type="button" onClick={paste(false)}>
+          <Button type="button" data-runs="" onClick={paste(false)}>
             Existing rows only
           </Button>
           <Button type="button" variant="primary" data-autofocus onClick={paste(true)}>

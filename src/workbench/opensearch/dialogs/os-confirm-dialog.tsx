@@ -50,10 +50,9 @@ export function OsConfirmDialog() {
             <Button
               type="submit"
               variant={destructive ? 'destructive' : 'secondary'}
+              data-runs=""
               disabled={!isReady}
               data-autofocus={typeToConfirm === '' ? '' : undefined}
-              // The Enter that asked may still be held down, and must not answer as well.
-              onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}
             >
               {confirmLabel}
             </Button>

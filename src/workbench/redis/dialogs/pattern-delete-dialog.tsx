@@ -169,15 +169,7 @@ function PatternForm({ initialPattern, run, close }: PatternFormProps) {
           {isDone ? 'Close' : 'Cancel'}
         </Button>
         {found !== null ? (
-          <Button
-            key="delete"
-            type="submit"
-            variant="destructive"
-            disabled={isBusy || !isTyped}
-            onClick={(event) => {
-              if (event.detail > 1) event.preventDefault() // the second half of a double click on "Preview"
-            }}
-          >
+          <Button key="delete" type="submit" variant="destructive" disabled={isBusy || !isTyped}>
             {isBusy && <Spinner />} Delete {counted(found, 'key')}
           </Button>
         ) : (

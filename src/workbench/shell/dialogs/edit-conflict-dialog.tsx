@@ -120,13 +120,14 @@ function ConflictRow({ item, masked }: ConflictRowProps) {
         </p>
       )}
       <div className="flex justify-end gap-2">
-        <Button type="button" onClick={() => resolve(id, 'theirs')}>
+        <Button type="button" data-runs="" onClick={() => resolve(id, 'theirs')}>
           {takesTheirs ? 'Take theirs' : 'Drop my change'}
         </Button>
         {canKeepMine(item) && (
           <Button
             type="button"
             variant={kind === 'changed' ? 'primary' : 'secondary'}
+            data-runs=""
             onClick={() => resolve(id, 'mine')}
           >
             Keep mine

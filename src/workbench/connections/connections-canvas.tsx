@@ -1,6 +1,6 @@
 // The screen for adding, changing and opening connections: the saved ones at the left, the form beside it.
 
-import { useLayoutEffect } from 'react'
+import { useLayoutEffect, useState } from 'react'
 import { useSession } from '../store/use-session'
 import { ConnectionEditor } from './connection-editor'
 import { ConnectionList } from './connection-list'
@@ -11,12 +11,14 @@ let shownOpening: number | undefined
 export function ConnectionsCanvas() {
   const opening = useSession((session) => session.dialogNonce)
   const width = useSession((session) => session.settings.sidebarWidth)
+  const [ready, setReady] = useState<number>() // the opening whose form has been filled
 
   // Runs before anything is drawn, or the last form would show for a moment.
   useLayoutEffect(() => {
     // When the user returns from the settings, the form is as they left it.
     if (opening !== shownOpening) openEditor(useSession.getState().dialogPrefill)
     shownOpening = opening
+    setReady(opening)
   }, [opening])
 
   return (
@@ -26,7 +28,8 @@ export function ConnectionsCanvas() {
         <ConnectionList />
       </div>
       <div className="flex min-w-0 flex-1 flex-col">
-        <ConnectionEditor key={opening} />
+        {/* Drawn earlier, it would select the text of the last form, and typing would go on behind the new one. */}
+        {ready === opening && <ConnectionEditor key={opening} />}
       </div>
     </div>
   )

@@ -122,6 +122,15 @@ test('a bracket that is closed by hand on a later line is not there twice', asyn
   await expect.poll(shownText).toBe([...lines.slice(0, 3), '  )', ')'].join('\n'))
   await app.page.evaluate((timer) => clearInterval(timer), busy)
 
+  // An open bracket of another statement changes nothing.
+  for (const typed of ['f(g(\n1\n))', 'f(\n(1\n))', 'f[(\n1)\n]', "f(g(\n'a',\n(1)))"]) {
+    await write('')
+    await paste(app.page, 'select (1;\n')
+    await app.page.keyboard.type(`select ${typed} from t;`)
+    const unindented = async () => (await shownText()).replace(/\n +/g, '\n')
+    await expect.poll(unindented).toBe(`select (1;\nselect ${typed} from t;`)
+  }
+
   await write('create table t (\nid int -- a)')
   await expect.poll(shownText).toBe('create table t (\n  id int -- a)\n)')
 })

@@ -135,6 +135,20 @@ test('a bracket that is closed by hand on a later line is not there twice', asyn
   await expect.poll(shownText).toBe('create table t (\n  id int -- a)\n)')
 })
 
+test('Tab goes through a snippet, also after a name that was typed in full', async () => {
+  const { keyboard } = app.page
+  await write('ins')
+  for (const [name, rest] of [
+    ['ins', 'orders'],
+    ['orders', 'id'],
+  ] as const) {
+    await suggestion(name).waitFor()
+    await keyboard.press('Tab')
+    await keyboard.type(rest)
+  }
+  await expect.poll(shownText).toBe('INSERT INTO orders (id)\nVALUES (values);')
+})
+
 test('an error is marked where it lies, with its statement and the hint of the server', async () => {
   const { page } = app
   await write('select 1;\nselect o.totl from orders o;')

@@ -32,10 +32,15 @@ export function bindEditorKeys(
   { actions, tellAll }: { actions: () => EditorActions; tellAll: () => void },
 ): void {
   // `addAction` binds the keys for this editor. `addCommand` would bind them for the editor created last.
+  function addAction(action: monaco.editor.IActionDescriptor): void {
+    const added = editor.addAction(action)
+    editor.onDidDispose(() => added.dispose()) // or the list of all actions would keep the editor for ever
+  }
+
   function bind(id: BindingId, run: () => void): void {
     const { chord, altChords = [], label } = binding(id)
     const keybindings = [chord, ...altChords].map((keys) => editorKeybinding(monaco, keys))
-    editor.addAction({
+    addAction({
       ...{ id: `ketrel.${id}`, label, keybindings },
       run() {
         tellAll()
@@ -59,6 +64,16 @@ export function bindEditorKeys(
   for (const id of ['fontBigger', 'fontSmaller', 'fontReset', 'wordWrap'] as const) {
     bind(id, () => runCommand(id))
   }
+
+  // A name that stands there in full needs no suggestion, so Tab goes on to the snippet's next place.
+  addAction({
+    ...{ id: 'ketrel.nextPlace', label: 'Next Place', keybindings: [monaco.KeyCode.Tab] },
+    precondition: 'inSnippetMode && suggestWidgetVisible && !suggestionMakesTextEdit',
+    run() {
+      editor.trigger('ketrel', 'hideSuggestWidget', null)
+      editor.trigger('ketrel', 'jumpToNextSnippetPlaceholder', null)
+    },
+  })
 
   keepUpWithTyping(editor)
   guardEnter(editor)

@@ -195,6 +195,16 @@ describe('words', () => {
   ])('nothing within %s', (marked) => expect(offers(marked)).toEqual([]))
 })
 
+test.each([
+  ['select * from orders o ij|', 'ij where'],
+  ['select * from orders\nlj|', 'lj'],
+  ['select * from orders w|', ''],
+])('after a table, %s offers %s', (marked, offered) => {
+  const labels = complete(marked).suggestions.map(({ label }) => label)
+  const expected = offered.split(' ').filter(Boolean)
+  expect(labels).toEqual(expected.length > 1 ? expect.arrayContaining(expected) : expected)
+})
+
 describe('what Tab writes', () => {
   const first = (marked: string, more?: Partial<CompletionRequest>) => {
     const { suggestions, start } = complete(marked, more)

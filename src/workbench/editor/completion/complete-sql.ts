@@ -124,8 +124,10 @@ function suggest(
     case 'type':
       return done(types(), schema?.types.map(({ name }) => writer.type(name)) ?? [])
     case 'keyword':
-      // One or two letters are an alias more often than a keyword.
-      if (place.mayBeNewName && (typed.length === 1 || typed.length === 2)) return done()
+      // One or two letters are an alias more often than a keyword, but may name a snippet such as "ij".
+      if (place.mayBeNewName && (typed.length === 1 || typed.length === 2)) {
+        return done(fragments().filter(({ label }) => label === typed))
+      }
       return done(keywords(), fragments())
     case 'table': {
       const joins = place.clause === 'join' ? reach.joins().map(writer.join) : []

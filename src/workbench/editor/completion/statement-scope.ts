@@ -200,7 +200,17 @@ export function placeOfCaret(
       return head === 'create' && clause === 'table' && !isReference
     }
     if (clause === '' || clause === 'table') return true // within a definition, which is not read here
-    return expects === 'keyword' && TAKES_ALIASES.has(clause) && !followsAllColumns(at)
+    if (expects !== 'keyword' || !TAKES_ALIASES.has(clause)) return false
+    return !followsAllColumns(at) && !followsAlias(at)
+  }
+
+  /** After `orders o` or `count(*) n`, another name cannot follow. */
+  function followsAlias(at: number): boolean {
+    const [named, alias] = tokens.slice(at - 2, at)
+    const isPlain = (token: SqlToken) =>
+      token.kind === 'name' || (token.kind === 'word' && !isKeyword(token.text.toLowerCase()))
+    if (!named || !alias || !isPlain(alias)) return false
+    return isPlain(named) || isSign(named, ')') || /^as$/i.test(named.text)
   }
 
   function followsAllColumns(at: number): boolean {

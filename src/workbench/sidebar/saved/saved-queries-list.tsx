@@ -1,7 +1,7 @@
 // The queries and tables that the user saved for this connection, and the snippets.
 
 import { ChevronDown, ChevronRight, Ellipsis, Folder, Plus, Star } from 'lucide-react'
-import { useState, type MouseEvent, type ReactNode } from 'react'
+import { useRef, useState, type MouseEvent } from 'react'
 import type { SavedQuery } from '../../../shared/settings/saved-query'
 import { SidebarContextMenu, type SidebarMenu } from '../sidebar-context-menu'
 import { SnippetsPanel } from '../../editor/snippets/snippets-panel'
@@ -13,11 +13,12 @@ import { IconButton } from '../../ui/icon-button'
 import { SidebarEmpty } from '../../ui/sidebar-empty'
 import { sidebarRowClass } from '../../ui/sidebar-row-class'
 import { SidebarSearch, SidebarSearchRow } from '../../ui/sidebar-search'
+import { useRowWindow } from '../../ui/use-row-window'
 import { NamingRow } from './naming-row'
 import { QueryActionsMenu } from './query-actions-menu'
 import { savedQueryMenu } from './saved-query-menu'
 import { SavedRow, type RowState } from './saved-row'
-import { FAVORITES_KEY, savedSections } from './saved-sections'
+import { FAVORITES_KEY, rowsInView, savedSections } from './saved-sections'
 import { suggestedName } from './suggested-name'
 
 const NOTHING_SAVED: readonly SavedQuery[] = []
@@ -39,7 +40,14 @@ export function SavedQueriesList() {
   const [busyRow, setBusyRow] = useState<{ id: string; state: RowState } | null>(null)
   const [menu, setMenu] = useState<SidebarMenu | null>(null)
   const canSave = savableKind !== null
+  const [closed, setClosed] = useState<ReadonlySet<string>>(new Set()) // the keys of folded sections
   const sections = savedSections(queries, search)
+  const area = useRef<HTMLDivElement>(null)
+  const rowCount = sections.reduce(
+    (sum, { key, queries }) => sum + 1 + (closed.has(key) ? 0 : queries.length),
+    0,
+  )
+  const rows = useRowWindow(area, rowCount)
   const actions = {
     canSave,
     linked: queries.find(({ id }) => id === savedQueryId),
@@ -93,7 +101,7 @@ export function SavedQueriesList() {
           onCancel={() => setNaming(null)}
         />
       )}
-      <div className="min-h-0 flex-1 overflow-auto px-2">
+      <div ref={area} className="min-h-0 flex-1 overflow-auto px-2">
         {queries.length === 0 ? (
           <SidebarEmpty
             title="No saved queries"
@@ -102,14 +110,19 @@ export function SavedQueriesList() {
         ) : (
           sections.length === 0 && <SidebarEmpty title={`nothing matches "${search}"`} />
         )}
-        {sections.map(({ key, label, queries: listed }) => (
-          <Section
-            key={key}
-            label={label}
-            count={listed.length}
-            isFavorites={key === FAVORITES_KEY}
-          >
-            {listed.map((query) => (
+        <div style={{ height: rows.topPadPx }} />
+        {rowsInView(sections, closed, rows).map(({ section, showsHead, shown }) => (
+          <section key={section.key} aria-label={section.label}>
+            {showsHead && (
+              <SectionHead
+                label={section.label}
+                count={section.queries.length}
+                isFavorites={section.key === FAVORITES_KEY}
+                isOpen={!closed.has(section.key)}
+                onToggle={() => setClosed(toggled(closed, section.key))}
+              />
+            )}
+            {shown.map((query) => (
               <SavedRow
                 key={query.id}
                 query={query}
@@ -119,8 +132,9 @@ export function SavedQueriesList() {
                 onMenu={(event) => openMenu(event, query)}
               />
             ))}
-          </Section>
+          </section>
         ))}
+        <div style={{ height: rows.bottomPadPx }} />
       </div>
       <SnippetsPanel filter={search} />
       <div className="flex h-9 shrink-0 items-center px-2">
@@ -148,33 +162,37 @@ export function SavedQueriesList() {
   )
 }
 
-function Section({
+function toggled(keys: ReadonlySet<string>, key: string): ReadonlySet<string> {
+  return keys.has(key)
+    ? new Set([...keys].filter((other) => other !== key))
+    : new Set([...keys, key])
+}
+
+function SectionHead({
   label,
   count,
   isFavorites,
-  children,
+  isOpen,
+  onToggle,
 }: {
   label: string
   count: number
   isFavorites: boolean
-  children: ReactNode
+  isOpen: boolean
+  onToggle: () => void
 }) {
-  const [isOpen, setIsOpen] = useState(true)
   const Chevron = isOpen ? ChevronDown : ChevronRight
   return (
-    <section aria-label={label}>
-      <button
-        type="button"
-        aria-expanded={isOpen}
-        onClick={() => setIsOpen(!isOpen)}
-        className={sidebarRowClass(false)}
-      >
-        <Chevron className="size-3" />
-        {isFavorites ? <Star /> : <Folder />}
-        <span className="min-w-0 flex-1 truncate">{label}</span>
-        <span className="text-12 text-fg-3 tabular-nums">{count}</span>
-      </button>
-      {isOpen && children}
-    </section>
+    <button
+      type="button"
+      aria-expanded={isOpen}
+      onClick={onToggle}
+      className={sidebarRowClass(false)}
+    >
+      <Chevron className="size-3" />
+      {isFavorites ? <Star /> : <Folder />}
+      <span className="min-w-0 flex-1 truncate">{label}</span>
+      <span className="text-12 text-fg-3 tabular-nums">{count}</span>
+    </button>
   )
 }

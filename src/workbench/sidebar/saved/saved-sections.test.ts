@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SavedQuery } from '../../../shared/settings/saved-query'
 import { createEmptyTab, createTableTab } from '../../store/tabs/workbench-tab'
-import { savedSections } from './saved-sections'
+import { rowsInView, savedSections } from './saved-sections'
 import { suggestedName } from './suggested-name'
 
 const common = { createdAt: 0, updatedAt: 0, pageSize: 50 }
@@ -33,6 +33,23 @@ test('a favourite is listed once, and a search keeps only the sections that have
   ])
   expect(shown('sales.inv')).toEqual(['Ungrouped: Late'])
   expect(shown("'old'")).toEqual(['Reports: Old'])
+})
+
+test('only the rows in view are drawn, under their heads', () => {
+  const sections = ['a', 'b', 'c'].map((key) => {
+    const queries = [1, 2, 3].map((n) => sql(`${key}${n}`))
+    return { key, label: key, queries }
+  })
+  const drawn = (start: number, end: number, closed = '') =>
+    rowsInView(sections, new Set(closed), { start, end })
+      .flatMap(({ section, showsHead, shown }) => [
+        ...(showsHead ? [section.label] : []),
+        ...shown.map(({ name }) => name),
+      ])
+      .join(' ')
+  expect(drawn(0, 12)).toBe('a a1 a2 a3 b b1 b2 b3 c c1 c2 c3')
+  expect(drawn(2, 6)).toBe('a2 a3 b b1')
+  expect(drawn(3, 7, 'b')).toBe('a3 b c c1')
 })
 
 test('the suggested name tells how a table is shown', () => {

@@ -26,6 +26,26 @@ export function savedSections(queries: readonly SavedQuery[], search: string): S
   return sections.filter((section) => section.queries.length > 0)
 }
 
+/**
+ * Returns the sections of which some row is among those in view, with the head if it is, and those queries. A
+ * section's head counts as a row; a closed section has no other.
+ */
+export function rowsInView(
+  sections: readonly SavedSection[],
+  closed: ReadonlySet<string>,
+  { start, end }: { readonly start: number; readonly end: number },
+) {
+  let next = 0
+  return sections.flatMap((section) => {
+    const head = next
+    const queries = closed.has(section.key) ? [] : section.queries
+    next += 1 + queries.length
+    if (next <= start || head >= end) return []
+    const shown = queries.slice(Math.max(0, start - head - 1), end - head - 1)
+    return { section, showsHead: head >= start, shown }
+  })
+}
+
 function searchedText(query: SavedQuery): string {
   const { name } = query
   return query.kind === 'sql' ? `${name} ${query.sql}` : `${name} ${qualifiedTable(query)}`

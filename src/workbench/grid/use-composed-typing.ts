@@ -20,6 +20,8 @@ export function useComposedTyping(area: RefObject<HTMLElement | null>, grid: Gri
     const element = area.current as EditableElement | null
     if (!takesText || !element || !('EditContext' in window)) return
     const context = new (window as unknown as WithEditContext).EditContext()
+    const listeners = new AbortController()
+    const { signal } = listeners
     let isComposing = false
     /** Passes the letter on at once: the next key belongs to the editor. */
     const finish = () => {
@@ -28,25 +30,28 @@ export function useComposedTyping(area: RefObject<HTMLElement | null>, grid: Gri
       context.updateSelection(0, 0)
       flushSync(() => tell(text, false))
     }
-    context.addEventListener('compositionstart', () => {
+    const listen = (event: string, listener: () => void) =>
+      context.addEventListener(event, listener, { signal })
+    listen('compositionstart', () => {
       isComposing = true
       context.updateControlBounds(placeOfCell())
       context.updateSelectionBounds(placeOfCell())
     })
-    context.addEventListener('characterboundsupdate', () =>
-      context.updateCharacterBounds(0, [placeOfCell()]),
-    )
-    context.addEventListener('textupdate', () => {
+    listen('characterboundsupdate', () => context.updateCharacterBounds(0, [placeOfCell()]))
+    listen('textupdate', () => {
       if (isComposing) tell(context.text, true)
       else finish()
     })
-    context.addEventListener('compositionend', () => {
+    listen('compositionend', () => {
       isComposing = false
       finish()
     })
     element.editContext = context
     return () => {
       element.editContext = null
+      // The browser keeps a context that has listeners, and with it the table. A text as the reason has no stack,
+      // which would do the same.
+      listeners.abort('closed')
     }
   }, [area, takesText])
 }

@@ -12,6 +12,7 @@ import { marked } from './fix-at-caret'
 const PAUSE_MS = 500
 const MOST_MARKS = 300
 const FIX_COMMAND = 'ketrel.fixMigration'
+const REPLACED = 'replaced' // a text, since the stack of an error would keep the whole session in memory
 
 /** Marks findings from now on. Returns a function that stops this. */
 export function markFindings(editor: monaco.editor.IStandaloneCodeEditor): () => void {
@@ -22,7 +23,7 @@ export function markFindings(editor: monaco.editor.IStandaloneCodeEditor): () =>
   const apply = (fix: LintFix) => replaceText(editor, applyFix(editor.getValue(), fix))
 
   function checkSoon(pauseMs = PAUSE_MS): void {
-    running?.abort()
+    running?.abort(REPLACED)
     clearTimeout(timer)
     timer = setTimeout(() => void check(), pauseMs)
   }
@@ -58,7 +59,7 @@ export function markFindings(editor: monaco.editor.IStandaloneCodeEditor): () =>
   checkSoon(0)
 
   return () => {
-    running?.abort()
+    running?.abort(REPLACED)
     clearTimeout(timer)
     onText.dispose()
     onModel.dispose()

@@ -123,7 +123,7 @@ test('a bracket that is closed by hand on a later line is not there twice', asyn
   await app.page.evaluate((timer) => clearInterval(timer), busy)
 
   // An open bracket of another statement changes nothing.
-  for (const typed of ['f(g(\n1\n))', 'f(\n(1\n))', 'f[(\n1)\n]', "f(g(\n'a',\n(1)))"]) {
+  for (const typed of ['f(g(\n1\n))', 'f(\n(1\n))', 'f[(\n1)\n]', "f(g(\n'a\nb',\n(1)))"]) {
     await write('')
     await paste(app.page, 'select (1;\n')
     await app.page.keyboard.type(`select ${typed} from t;`)

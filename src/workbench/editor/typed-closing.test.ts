@@ -13,6 +13,7 @@ test.each([
   [')', 'create function f() returns int as $a$ begin return (1|)^; end $a$ language plpgsql'],
   ['}', 'select {d: 1|}^'],
   ["'", "select * from t where a like 'x' escape '\\|'^"],
+  ["'", "select f('a\n  b|'^)"],
   ["'", "select 'it|'"],
 ])('%s typed in %s', (sign, marked) => {
   const text = marked.replace(/[|^]/g, '')

@@ -40,15 +40,19 @@ export function typedClosing(
   }
   if (!isInside || around.kind === 'comment' || text[around.start] !== sign) return undefined
   if (around.isOpen) return around.kind === 'name' ? 'alone' : undefined
-  // After a backslash that is an ordinary letter, as in ESCAPE '\', the editor would add another quote.
+  // The editor itself steps over a quote, but not after a backslash, even if that is an ordinary letter as in
+  // ESCAPE '\', nor on a later line of the text.
   const endsHere = text[caret] === sign && around.end === caret + 1
-  return endsHere && text[caret - 1] === '\\' ? caret + 1 : undefined
+  const isLater = text.slice(around.start, caret).includes('\n')
+  return endsHere && (isLater || text[caret - 1] === '\\') ? caret + 1 : undefined
 }
 
 /** Whether reading the whole text is worth while, as it is not for most quotes. */
 function mayCloseQuote(text: string, caret: number, quote: string): boolean {
   const line = text.slice(text.lastIndexOf('\n', caret - 1) + 1, caret)
-  return line.endsWith('\\') || (quote !== "'" && line.split(quote).length % 2 === 0)
+  const isOpenedHere = line.split(quote).length % 2 === 0
+  if (text[caret] === quote) return line.endsWith('\\') || !isOpenedHere
+  return quote !== "'" && isOpenedHere
 }
 
 /** Returns the signs and words between the semicolons around a token. */

@@ -42,6 +42,11 @@ test('JSON keeps numbers, documents and the order of the columns', () => {
 })
 
 test('a document that arrived as its text is a document in JSON, with all its digits', () => {
+  const struct = { name: 'd', dataTypeID: 0, dataTypeName: 'struct("n" bigint, "t" varchar)' }
+  const digits = '9007199254740993'
+  expect(formatRows('json', [struct], [[{ n: digits, t: digits }]], [0])).toContain(
+    `"d": {\n      "n": ${digits},\n      "t": "${digits}"\n    }`,
+  )
   expect(formatRows('json', columns, [[1, '', '{"n": 9007199254740993}']], [2])).toContain(
     '"2024": {\n      "n": 9007199254740993\n    }',
   )

@@ -1,6 +1,7 @@
 // Rows of the grid as text for the clipboard, in seven formats.
 
 import { POSTGRES_DIALECT, type SqlDialect } from '../../shared/engines/sql-dialect'
+import { duckdbNestedJson, NESTED_TYPE } from '../../shared/exports/duckdb-nested-json'
 import { insertableColumns, insertStart, sqlLiteral } from '../../shared/exports/sql-insert'
 import type { InsertRules } from '../../shared/exports/export-job'
 import { isJsonDocument } from '../../shared/results/is-json-document'
@@ -128,6 +129,9 @@ function jsonRecord(columns: readonly CopiedColumn[], row: Row): string {
 
 function jsonMember(value: unknown, typeName: string): string {
   if (typeof value === 'boolean' || Number.isFinite(value)) return String(value)
+  if (typeof value === 'object' && value !== null && NESTED_TYPE.test(typeName)) {
+    return prettyJson(duckdbNestedJson(value, typeName)) ?? 'null'
+  }
   const text = cellToText(value)
   // A JSON document is formatted from its text, so that long numbers keep their digits.
   const document = text !== null && isJsonDocument(typeName) ? prettyJson(text) : undefined

@@ -27,6 +27,8 @@ test.each([
   // Values, all but the first row of which would be left.
   ['alice,2024-01-02T03:04:05Z\nbob,2024-01-03T03:04:05Z', false],
   ['alice,yes\nbob,no', false],
+  ['alice,#N/A\nbob,5', false],
+  ['GET,/a\nGET,/b', false],
   ['2019,2020,2021\n2020,2021,2022', false],
   ['alice,1984\nbob,1991', false],
   ['REWE;13.01.24;-12,50 €\nALDI;14.01.24;3,00 €', false],

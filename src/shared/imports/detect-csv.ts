@@ -54,7 +54,7 @@ export function detectHeader(
   const columns = names.map((_, at) => below.map((row) => trimmed(row[at])).filter(Boolean))
   const isValue = (name: string, at: number): boolean => {
     const kind = valueKind(name)
-    if (kind === 'text') return false
+    if (kind === 'text' || kind === 'missing') return kind === 'missing'
     if (below.length === 0) return true
     if (isYear(name) && isNameOfYear(names, at, below[0]!, columns[at]!)) return false
     if (columns[at]!.length === 0) return kind !== 'boolean'
@@ -71,7 +71,7 @@ export function detectHeader(
   return (
     mayHaveGaps &&
     names.some((name, at) => {
-      const column = columns[at]!
+      const column = columns[at]!.filter((value) => valueKind(value) !== 'missing')
       const isText = name !== '' && !MEASURES.has(valueKind(name))
       return isText && column.length > 0 && column.every((value) => MEASURES.has(valueKind(value)))
     })

@@ -2,7 +2,7 @@
 // 12,50 € and 13.01.24 are values too, and no names of columns.
 
 export type ValueKind =
-  'text' | 'number' | 'date' | 'time' | 'boolean' | 'id' | 'address' | 'document'
+  'text' | 'missing' | 'number' | 'date' | 'time' | 'boolean' | 'id' | 'address' | 'document'
 
 export function valueKind(value: string): ValueKind {
   const text = value.trim()
@@ -15,6 +15,8 @@ const NUMBER = /^[-+(]?\p{Sc}?[-+]?(?:\d[\d.,'’]*|[.,]\d+)(?:e[-+]?\d+)?[-+%)\
 const MONTH = 'jan|feb|mar|mär|apr|may|mai|jun|jul|aug|sep|oct|okt|nov|dec|dez'
 
 const KINDS: readonly [ValueKind, RegExp][] = [
+  // What spreadsheets and programs write for a value that is not there.
+  ['missing', /^(?:#(?:N\/A|[A-Z]+[!?]|DIV\/0!|NV)|n\/a|null|nan|-)$/i],
   ['boolean', /^(?:true|false|t|f|yes|no|y|n)$/i],
   ['date', /^\[?\d{1,4}([-/.])\d{1,2}\1\d{1,4}(?:[T ,].*)?$/],
   [

@@ -19,6 +19,7 @@ export interface Quoting {
 export interface CsvLayout extends Quoting {
   readonly delimiter: string
   readonly linesAbove: number // the table, such as a bank's address; they are not read
+  readonly first: readonly CsvCell[] // the row with which the table begins
   readonly width: number // of the longest row
 }
 
@@ -43,6 +44,7 @@ export function csvLayout(
     ...quoting,
     delimiter,
     linesAbove: start > 0 ? lines[start]! - 1 : 0,
+    first: table[0]!,
     width: table.reduce((widest, row) => Math.max(widest, row.length), 0),
   }
 }
@@ -111,15 +113,16 @@ function usualWidth(rows: readonly (readonly CsvCell[])[]): number {
 }
 
 /**
- * Returns the row with which the table begins. Rows above it are left out only when they are emptier than the
- * names beneath, and these stand above values: anything else may be data.
+ * Returns the row with which the table begins. Rows above it are left out only when at least half of their cells are
+ * empty that have names beneath, and these stand above values: anything else may be data.
  */
 function tableStart(rows: readonly (readonly CsvCell[])[]): number {
   let most = 0
   for (const [start, row] of rows.slice(0, MOST_LINES_ABOVE).entries()) {
     const filled = row.filter((cell) => cell?.trim()).length
-    if (filled <= most) continue
-    most = filled
+    const isFuller = filled > most && (start === 0 || filled >= 2 * most)
+    most = Math.max(most, filled)
+    if (!isFuller) continue
     const table = rows.slice(start, start + COMPARED_ROWS)
     if (filled > 1 && detectHeader(table, { mayHaveGaps: true }) && standsAboveValues(table)) {
       return start

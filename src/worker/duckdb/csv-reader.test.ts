@@ -48,6 +48,7 @@ test.each<[string, string, string?]>([
   ],
   ['versions and words', 'v,c,w\n1.2.10,NO,1_000\n1.3.11,NO,2_000\n'],
   ['empty texts beside missing ones', 'a,b\n"",x\n,y\n'],
+  ['a first row of names with a gap', 'id,amount,\nx1,#N/A,p\nx2,6,q\n'],
   ['a first row that is shorter', 'x,y\nx,y,z\np,q,r\n'],
   ['a last row that is longer', `a,b\n${many('x,y\n')}x,y,z\n`],
   ['short rows beside line breaks in quotes', 'a,b,c\nx\ny,"1\r\n2"\n'],
@@ -125,8 +126,8 @@ test.each([
   ['no names', '1,2,3\n4,5,6\n', ['column0', 'column1', 'column2']],
   [
     'lines of a bank above the names',
-    '"Konto";"DE12";\n"Von";"1.1.2024";\n\n"Tag";"Text";"Betrag"\n"30.01.24";"#1";"-1,50"\n"31.01.24";"";"2,00"\n',
-    ['Tag', 'Text', 'Betrag'],
+    '"Konto";"DE12";\n"Von";"1.1.2024";\n\n"Tag";"Text";"Art";"Betrag"\n"30.01.24";"#1";"x";"-1,50"\n"31.01.24";"";"y";"2,00"\n',
+    ['Tag', 'Text', 'Art', 'Betrag'],
     3,
   ],
   ['a line for spreadsheets', 'sep=|\r\na|b\r\n1|2\r\n', ['a', 'b'], 1],

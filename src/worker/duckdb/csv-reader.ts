@@ -70,7 +70,7 @@ export async function csvReader(
     try {
       if (way.isLenient && !isSmall) continue
       if (way.isPadded && isSmall) await assertNothingIsDropped(connection, file.path, separated)
-      return { sql: await readerFor(connection, file, separated, isSmall), linesAbove }
+      return await readerFor(connection, file, separated, isSmall)
     } catch (error) {
       if (/not utf-8 encoded/.test(errorText(error))) throw error
       widest = Math.max(widest, cellsFound(error))
@@ -95,6 +95,7 @@ async function assertNothingIsDropped(
   layout: Separated,
 ): Promise<void> {
   const whole = await textHead(path, CHECKED_BYTES)
+  if (!whole.isWhole) return // it was compressed more than others are
   const found = csvRows(whole, layout, layout.delimiter)
   const rows = found.rows.filter((_, at) => found.lines[at]! > layout.linesAbove)
   const length = rows.reduce((sum, row) => sum + Buffer.byteLength(row.join('')), 0)
@@ -108,19 +109,24 @@ async function assertNothingIsDropped(
 
 type Separated = CsvLayout & Way
 
-/** Returns the SQL of the table with its types. Fails where DuckDB cannot separate the cells like this. */
+/** Returns the table with its types. Fails where DuckDB cannot separate the cells like this. */
 async function readerFor(
   connection: DuckDBConnection,
   { path, view, misfits }: CsvFile,
   layout: Separated,
   isSmall: boolean,
-): Promise<string> {
+): Promise<CsvReader> {
   const rowCount = Math.min(SAMPLE_ROWS, Math.ceil(SAMPLE_CELLS / layout.width))
   const texts = Array.from({ length: layout.width }, (_, at) => `c${at}`)
   const sample = await rowsOf(
     connection,
     `SELECT ${texts.join(', ')} ${cells(path, layout, false)} LIMIT ${rowCount}`,
   )
+  const textOf = (row: readonly CsvCell[] = []) => row.map((cell) => cell?.trim()).join('')
+  if (layout.linesAbove > 0 && textOf(sample[0]) !== textOf(layout.first)) {
+    // DuckDB counts the lines above otherwise, and might leave out too many.
+    return readerFor(connection, { path, view, misfits }, { ...layout, linesAbove: 0 }, isSmall)
+  }
   const isQuoted = (cell: CsvCell) => /^".*"$/s.test(cell ?? '')
   if (layout.quote === '' && sample.some((row) => row.some(isQuoted))) {
     throw new Error('The file has quotes, but one of them is misplaced.')
@@ -129,12 +135,13 @@ async function readerFor(
   const names = columnNames(hasHeader ? sample[0]! : [], layout.width)
   const rows = hasHeader ? sample.slice(1) : sample
 
-  return typedTable(connection, {
+  const sql = await typedTable(connection, {
     ...{ view, misfits, names, rows },
     from: cells(path, layout, hasHeader),
     cells: texts,
     checkedRows: isSmall ? undefined : rowCount,
   })
+  return { sql, linesAbove: layout.linesAbove }
 }
 
 /** All cells as texts. An empty text in quotes is one, and no NULL. */

@@ -14,10 +14,7 @@ export function parseJsonReportingBigInts(json: string): { value: unknown; hadBi
  * The text with every integer that a number would round written by `write`; undefined when there is
  * none. Fails on a text that is no JSON.
  */
-export function replaceBigInts(
-  json: string,
-  write: (digits: string) => string,
-): string | undefined {
+function replaceBigInts(json: string, write: (digits: string) => string): string | undefined {
   if (!LONG_INTEGER.test(json)) return undefined
   const isRounded = (number: string) =>
     /^-?\d+$/.test(number) && !Number.isSafeInteger(Number(number))

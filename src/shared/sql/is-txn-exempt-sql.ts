@@ -1,7 +1,7 @@
 // Must a statement run outside the transaction that a driver would open for it? Some statements manage
 // transactions themselves, others are refused by the server within one.
 
-import { skeletonKeyword, sqlSkeleton } from './sql-skeleton'
+import { leadingKeyword, sqlSkeleton } from './sql-skeleton'
 
 const managesTransactions = new Set([
   'begin',
@@ -21,7 +21,7 @@ const managesTransactions = new Set([
 
 export function isTxnExemptSql(sql: string, engine?: string | null): boolean {
   const skeleton = sqlSkeleton(sql, engine)
-  const keyword = skeletonKeyword(skeleton)
+  const keyword = leadingKeyword(sql, engine)
   if (managesTransactions.has(keyword)) return !/^begin not atomic\b/.test(skeleton) // MariaDB's block
   if (/^(create|drop|reindex|alter)$/.test(keyword) && /\bconcurrently\b/.test(skeleton))
     return true

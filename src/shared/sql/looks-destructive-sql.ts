@@ -3,6 +3,7 @@
 import {
   explainAnalyzes,
   explainTarget,
+  MARIADB_BLOCK,
   hasInOrder,
   skeletonKeyword,
   skeletonsToJudge,
@@ -33,7 +34,14 @@ function destroys(skeleton: string): boolean {
       return has(/\bfrom\b/) || has(CHANGE_WITHIN)
     case 'with':
       return has(/\b(delete|update|merge|truncate)\b/)
-    case 'set':
+    case 'begin':
+    case 'if':
+    case 'case':
+    case 'for':
+    case 'loop':
+    case 'repeat':
+    case 'while':
+      return has(MARIADB_BLOCK) && has(/\b(call|delete|drop|execute|truncate|update)\b/)
     case 'analyze': {
       const within = MARIADB_STATEMENT_WITHIN.exec(skeleton)?.[1]
       return within !== undefined && destroys(within)
@@ -55,7 +63,7 @@ function destroys(skeleton: string): boolean {
 
 // MariaDB runs the statement that follows these words.
 const MARIADB_STATEMENT_WITHIN =
-  /^(?:set statement [^;]*? for|analyze(?: format ?= ?\S+)?) ((?:delete|update|with|drop|truncate|alter|call)\b.*)/
+  /^analyze(?: format ?= ?\S+)? ((?:delete|update|with|drop|truncate|alter|call)\b.*)/
 
 // A statement may hold another one in parentheses that changes rows, however it begins itself. The columns
 // of a table may have the same names.

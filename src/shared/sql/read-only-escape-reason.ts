@@ -5,10 +5,10 @@ import type { SqlEngine } from '../engines/engine-caps'
 import { ofEngine } from '../engines/of-engine'
 import { clickhouseWriteReason } from './clickhouse-reads'
 import { callsEscapedName, hasUnknownCall, isPostgres } from './function-calls'
+import { mysqlReason } from './mysql-read-only-reason'
 import { lastingCall, lastingCallInPieces, literalText } from './lasting-calls'
 import { sqlReading } from './sql-reading'
 import {
-  EXECUTED_COMMENT,
   explainTarget,
   hasInOrder,
   skeletonOf,
@@ -83,8 +83,9 @@ type EngineRules = (skeletons: readonly string[], named: string, sql: string) =>
 const rulesOf: Readonly<Record<SqlEngine, EngineRules>> = {
   postgres: (skeletons, _, sql) =>
     firstReason(skeletons, (skeleton) => postgresReason(skeleton, sql)),
-  mysql: (skeletons, named, sql) =>
-    firstReason([...skeletons, withoutBackslashes(sql)], mysqlReason) ?? quotedMysqlSetting(named),
+  mysql: (_, named, sql) =>
+    quotedMysqlSetting(named) ??
+    firstReason([sqlSkeleton(sql, 'mysql'), withoutBackslashes(sql)], mysqlReason),
   clickhouse: (_, named, sql) => clickhouseReason(named) ?? clickhouseWriteReason(sql),
   duckdb: (skeletons, named) =>
     firstReason([...skeletons, ...skeletons.map(explainTarget)], (skeleton) =>
@@ -134,40 +135,6 @@ function blockCopiesToFile(sql: string): boolean {
     .flatMap(({ text }) => sqlSkeleton(literalText(text) ?? '').split(';'))
     .some((statement) => hasInOrder(statement, /\bcopy\b/, /\bto ?(program ?)?(e|u&)?''/))
 }
-
-function mysqlReason(skeleton: string): string | null {
-  const has = (words: RegExp) => words.test(skeleton)
-  if (skeleton.includes(EXECUTED_COMMENT)) return 'a version-specific comment'
-  if (has(/\btx_read_only\b/)) return SETTING
-  if (has(/^set\s+(global\s+|session\s+|persist\s+)?transaction\b/)) {
-    return 'changing transaction characteristics'
-  }
-  if (has(/^set\b.*\b(global|persist|persist_only)\b/)) return 'changing server variables'
-  if (has(/^(prepare|execute)\b|\bexecute immediate\b/)) return PREPARED
-  if (has(INTO_FILE)) return FILES
-  if (has(/^(change|purge|binlog|(reset|start|stop) (all )?(master|slave|replica)s?)\b/)) {
-    return 'changing replication'
-  }
-  const command = /^(?:shutdown|restart|kill|flush|backup|clone|alter instance)\b/.exec(
-    skeleton,
-  )?.[0]
-  if (command) return command.toUpperCase()
-  if (has(/^xa (?:commit|rollback)\b/)) return 'finishing a prepared transaction'
-  // SET STATEMENT … FOR runs another statement, for which the same holds.
-  if (has(/^set statement\b/)) return firstReason(skeleton.split(/\bfor /).slice(1), mysqlReason)
-  // So do MariaDB's blocks outside a routine.
-  if (has(/^(?:begin not atomic|if|case|while|loop|repeat|for)\b/)) {
-    const within = skeleton.split(/;|\b(?:atomic|then|else|do|loop|repeat)\b/).slice(1)
-    return firstReason(
-      within.map((statement) => statement.trim()),
-      mysqlReason,
-    )
-  }
-  return null
-}
-
-/** Whatever stands before it: MySQL takes `\NINTO` and `1e5INTO` for two words. */
-export const INTO_FILE = /into (outfile|dumpfile)\b/
 
 /** The session may have been told that double quotes hold a name (ANSI_QUOTES). */
 function quotedMysqlSetting(named: string): string | null {

@@ -31,6 +31,38 @@ export function sqlSkeletonWithNames(sql: string, engine?: string | null): strin
  * statement of its own. The same goes for a comment whose content MySQL runs, but an older version skips.
  */
 export function skeletonsToJudge(sql: string, engine?: string | null): string[] {
+  return readingsOf(sql, engine).flatMap(withinSetStatement)
+}
+
+/**
+ * MariaDB runs the statement behind `SET STATEMENT … FOR`, so that one is judged. The values of the settings may call
+ * functions, as those of a SELECT do.
+ */
+function withinSetStatement(skeleton: string): string[] {
+  const parts = partsOfSetStatement(skeleton)
+  return parts ? [...withinSetStatement(parts.statement), `select ${parts.settings}`] : [skeleton]
+}
+
+/** Undefined for any other statement. */
+export function partsOfSetStatement(
+  skeleton: string,
+): { readonly settings: string; readonly statement: string } | undefined {
+  if (!skeleton.startsWith(SET_STATEMENT)) return undefined
+  let depth = 0 // a value may have a FOR of its own: substring(a for 2)
+  for (const { 0: mark, index } of skeleton.matchAll(/[()]|\bfor\b/g)) {
+    if (mark === '(') depth++
+    else if (mark === ')') depth--
+    else if (depth === 0) {
+      const settings = skeleton.slice(SET_STATEMENT.length, index).trim()
+      return { settings, statement: skeleton.slice(index + mark.length).trim() }
+    }
+  }
+  return undefined
+}
+
+const SET_STATEMENT = 'set statement '
+
+function readingsOf(sql: string, engine?: string | null): string[] {
   const reading = sqlReading(engine)
   const first = skeletonOf(sql, reading)
   if (first.includes(EXECUTED_COMMENT)) {
@@ -157,9 +189,12 @@ function markOf(
   }
 }
 
-/** The first keyword, or the empty text. */
+/** MariaDB runs such blocks outside a routine too. An ordinary BEGIN only begins a transaction. */
+export const MARIADB_BLOCK = /^(?:begin not atomic|case|for|if|loop|repeat|while)\b/
+
+/** The first keyword of the statement that runs, or the empty text. */
 export function leadingKeyword(sql: string, engine?: string | null): string {
-  return skeletonKeyword(sqlSkeleton(sql, engine))
+  return skeletonKeyword(withinSetStatement(sqlSkeleton(sql, engine))[0]!)
 }
 
 export function skeletonKeyword(skeleton: string): string {

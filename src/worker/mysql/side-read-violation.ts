@@ -1,7 +1,7 @@
 // Why a statement may not run beside the user's, where only reads belong; null when it may. Whatever passes
 // runs in a read-only transaction, so this only has to find what such a transaction lets through.
 
-import { INTO_FILE } from '../../shared/sql/read-only-escape-reason'
+import { INTO_FILE } from '../../shared/sql/mysql-read-only-reason'
 import {
   EXECUTED_COMMENT,
   skeletonKeyword,

@@ -71,11 +71,29 @@ test.each([
   ['prod', "/*M!100100 /* it's */ DELETE FROM t */"],
   ['prod', 'ALTER TABLE t /*!50000 DROP */ COLUMN a'],
   ['prod', 'SET STATEMENT max_statement_time = 1 FOR DROP TABLE t'],
+  ['prod', "SET STATEMENT lc_time_names = substring('de' FOR 2) FOR DROP TABLE t"],
+  ['prod', 'BEGIN NOT ATOMIC DELETE FROM t; END'],
+  ['run', 'SET STATEMENT max_statement_time = 1 FOR SELECT * FROM t FOR UPDATE'],
   ['prod', 'ANALYZE FORMAT=JSON DELETE FROM t'],
   ['run', '/*!40101 SET NAMES utf8 */'],
   ['run', "SELECT '/*! drop table t */'"],
 ])('on production MySQL: %s for %s', (expected, sql) => {
   expect(verdict(sql, 'off', { engine: 'mysql', prodTagged: true })).toBe(expected)
+})
+
+test.each([
+  ['refuse', 'SET STATEMENT max_statement_time = 60 FOR DELETE FROM t WHERE id = 3'],
+  ['refuse', "SET STATEMENT max_statement_time = substring('60' FOR 2) FOR DROP TABLE t"],
+  ['refuse', "SET PASSWORD = 'x'"],
+  ['refuse', 'SET @@global.max_connections = 5'],
+  ['refuse', 'BEGIN NOT ATOMIC DELETE FROM t; END'],
+  ['safe-mode', 'SET @x = f()'],
+  ['safe-mode', 'SET STATEMENT max_statement_time = f() FOR SELECT 1'],
+  ['run', 'SET STATEMENT max_statement_time = 60 FOR SELECT count(*) FROM t'],
+  ['run', "SET @x = concat('a', 'b'), time_zone = '+00:00'"],
+  ['run', 'BEGIN'],
+])('at level read-only on MariaDB: %s for %s', (expected, sql) => {
+  expect(verdict(sql, 'read-only', { engine: 'mysql' })).toBe(expected)
 })
 
 test('a name in backquotes is a call too, and a long word takes no time', () => {

@@ -5,7 +5,7 @@ import type { SafeModeLevel } from '../../../shared/settings/settings-shape'
 import { looksDestructiveSql } from '../../../shared/sql/looks-destructive-sql'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { sqlReadOnlyEscapeReason } from '../../../shared/sql/read-only-escape-reason'
-import { skeletonKeyword, skeletonsToJudge } from '../../../shared/sql/sql-skeleton'
+import { MARIADB_BLOCK, skeletonKeyword, skeletonsToJudge } from '../../../shared/sql/sql-skeleton'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { hasSideEffectCall, hasUnknownCall } from '../../../shared/sql/function-calls'
 
@@ -45,9 +45,7 @@ export function safeModeDecision(question: SafeModeQuestion): SafeModeDecision {
       const message = `Safe mode is read-only for this connection, so ${escape} is refused.`
       return { kind: 'refuse', message }
     }
-    const asks = statements.some(
-      (statement) => !isSessionStatement(statement, engine) && hasUnknownCall(statement, engine),
-    )
+    const asks = statements.some((statement) => hasUnknownCall(statement, engine))
     return asks ? { kind: 'confirm', reason: 'safe-mode', level } : { kind: 'run' }
   }
   if (prodTagged && (force || destroys())) return { kind: 'confirm', reason: 'prod', level }
@@ -59,8 +57,8 @@ export function safeModeDecision(question: SafeModeQuestion): SafeModeDecision {
 }
 
 export function statementWrites(sql: string, engine?: string | null): boolean {
-  if (isSessionStatement(sql, engine)) return false
-  return looksLikeWriteSql(sql, engine) || hasSideEffectCall(sql, engine)
+  const changesData = !isSessionStatement(sql, engine) && looksLikeWriteSql(sql, engine)
+  return changesData || hasSideEffectCall(sql, engine)
 }
 
 // The first words of statements that change the session or its transaction, but no data.
@@ -72,7 +70,14 @@ const SESSION_HEADS = new Set(
 )
 
 function isSessionStatement(sql: string, engine?: string | null): boolean {
-  return skeletonsToJudge(sql, engine).every((skeleton) =>
-    SESSION_HEADS.has(skeletonKeyword(skeleton)),
+  return skeletonsToJudge(sql, engine).every(
+    (skeleton) =>
+      SESSION_HEADS.has(skeletonKeyword(skeleton)) &&
+      !MARIADB_BLOCK.test(skeleton) &&
+      !SETS_MORE.test(skeleton),
   )
 }
+
+/** These change an account or the server, and not the session. */
+const SETS_MORE =
+  /^set (?:password|default role)\b|^set\b.*(?:\b(?:global|persist|persist_only) |@@(?:global|persist|persist_only) ?\.)/

@@ -21,14 +21,11 @@ export function mysqlReason(skeleton: string): string | null {
   if (keyword === 'set') return setReason(skeleton.slice('set '.length))
   if (READS.has(keyword)) return null
   if (ALLOWED.test(skeleton) && !has(/\bread write\b/)) return null
-  // The server itself refuses these, except for temporary tables.
-  if (CHANGES_ROWS.has(keyword) && !has(/^insert (?:\w+ )*delayed\b/)) return null
-  if (has(TEMPORARY_TABLE) && !has(OTHER_STORAGE)) return null
   if (MARIADB_BLOCK.test(skeleton)) return 'a block of statements'
   return keyword.toUpperCase() || 'this statement'
 }
 
-/** Whatever stands before it: MySQL takes `\\NINTO` and `1e5INTO` for two words. */
+/** Whatever stands before it: MySQL takes `\NINTO` and `1e5INTO` for two words. */
 export const INTO_FILE = /into (outfile|dumpfile)\b/
 
 const READS = wordSet('select with table values show explain describe desc help')
@@ -44,20 +41,14 @@ const ALLOWED = new RegExp(
   ].join('|')})(?![\\w$])`,
 )
 
-const CHANGES_ROWS = wordSet('insert replace update delete')
-
-// Some engines keep the rows of a temporary table in a file, in another table or on another server.
-const TEMPORARY_TABLE = /^(?:create (?:or replace )?|drop )temporary table\b/
-const OTHER_STORAGE =
-  /\b(?:engine|type ?=|connection|union ?=)|\btable (?:if not exists )?[^ (]+ ?\(? ?like\b/
-
 function setReason(what: string): string | null {
   if (/^(?:global |session |local |persist )?transaction\b/.test(what)) {
     return 'changing transaction characteristics'
   }
   if (/^names\b/.test(what)) return null // judged with the other engines'
   if (/^(?:character set|charset)\b/.test(what)) {
-    return / utf8(?:mb[34])?$/.test(what) ? null : 'changing how texts are read'
+    const isUtf8 = /^(?:character set|charset) utf8(?:mb[34])?$/.test(what)
+    return isUtf8 ? null : 'changing how texts are read'
   }
   if (/^role\b/.test(what)) return null
   if (/^(?:password|default role|resource group)\b/.test(what)) {

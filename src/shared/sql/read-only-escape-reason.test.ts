@@ -225,7 +225,6 @@ test.each([
   ['mysql', "SET PASSWORD FOR bob = 'x'", 'SET PASSWORD'],
   ['mysql', 'SET @a = 1, sql_log_bin = 0', 'setting sql_log_bin'],
   ['mysql', 'SET CHARACTER SET gbk', 'changing how texts are read'],
-  ['mysql', "CREATE TEMPORARY TABLE t (a int) ENGINE=FEDERATED CONNECTION='x'", 'CREATE'],
   ...[
     "SET @n = 'Ann', @total := (SELECT sum(a) FROM t)",
     "SET SESSION sql_mode = '', time_zone = '+00:00'",
@@ -243,8 +242,6 @@ test.each([
     'EXPLAIN SELECT * FROM t FOR UPDATE',
     'ANALYZE FORMAT=JSON SELECT * FROM t',
     '(SELECT 1) UNION (SELECT 2)',
-    'CREATE TEMPORARY TABLE best AS SELECT * FROM t LIMIT 5',
-    'INSERT INTO best SELECT * FROM t',
     'CHECKSUM TABLE t',
     'UNLOCK TABLES',
   ].map((sql): [string, string, null] => ['mysql', sql, null]),

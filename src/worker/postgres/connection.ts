@@ -568,13 +568,14 @@ export class PostgresConnection {
     })
     const { rows } = await answerInTime(preparing)
     this.#roundTripMs = Math.min(Math.round(performance.now() - askedAt), LONGEST_ROUND_TRIP_MS)
-    const [pid, startedAt, isOwn, version, number, tellsWrites, reachesFiles, hasOtherOutput] =
-      rows[0] ?? []
+    const [pid, startedAt, isOwn, version, number, ...known] = rows[0] ?? []
+    const [tellsWrites, reachesFiles, hasOtherOutput, seesFunctions] = known
     session.backend = { pid: pid as number, startedAt: startedAt as string }
     session.isPooled = isOwn === false
     session.serverVersion = Number(number)
     session.tellsWrites = tellsWrites === true
     session.reachesFiles = reachesFiles === true
+    session.seesFunctions = seesFunctions === true
     session.mayHaveOtherOutput = hasOtherOutput === true
     return version as string | undefined
   }
@@ -723,19 +724,20 @@ const IS_WORKING = `SELECT FROM pg_catalog.pg_stat_activity
 // `is_own` means that the session has the server process that it was promised at the login, or that the
 // server names none. Only such a session gets the settings: with the second, newer servers notice after a
 // few seconds when we are gone, and stop the statement.
-const prepareSql = ({ tellsWrites, reachesFiles, neverChecksClient, activity }: KnownByLogin) => `
+const prepareSql = ({ tellsWrites, reachesFiles, seesFunctions, ...login }: KnownByLogin) => `
   SELECT pg_backend_pid(), ${STARTED_AT}, is_own, version(),
-    current_setting('server_version_num')::int4, ${tellsWrites}, ${reachesFiles}, ${HAS_OTHER_OUTPUT},
+    current_setting('server_version_num')::int4, ${tellsWrites}, ${reachesFiles}, ${HAS_OTHER_OUTPUT}, ${seesFunctions},
     CASE WHEN is_own THEN set_config('bytea_output', 'hex', false) END,
     CASE WHEN is_own AND $2::boolean THEN set_config('default_transaction_read_only', 'on', false) END,
-    CASE WHEN is_own AND version() LIKE '%linux%' AND ${neverChecksClient}
+    CASE WHEN is_own AND version() LIKE '%linux%' AND ${login.neverChecksClient}
     THEN set_config('client_connection_check_interval', '5s', false) END
   FROM (SELECT pg_backend_pid() <= 0 OR COALESCE(pg_backend_pid() = $1::int4, true) AS is_own) AS session
-  LEFT JOIN ${activity} ON pid = pg_backend_pid()`
+  LEFT JOIN ${login.activity} ON pid = pg_backend_pid()`
 
 interface KnownByLogin {
   readonly tellsWrites: string
   readonly reachesFiles: string
+  readonly seesFunctions: string
   readonly neverChecksClient: string
   readonly activity: string
 }
@@ -743,6 +745,7 @@ interface KnownByLogin {
 const PREPARE_SQL = prepareSql({
   tellsWrites: TELLS_WRITES,
   reachesFiles: REACHES_FILES,
+  seesFunctions: 'true',
   neverChecksClient: `EXISTS (
     SELECT FROM pg_settings WHERE name = 'client_connection_check_interval' AND setting = '0')`,
   activity: 'pg_stat_activity',
@@ -753,6 +756,7 @@ const PREPARE_SQL = prepareSql({
 const PREPARE_WITHOUT_CATALOGUES_SQL = prepareSql({
   tellsWrites: TELLS_WRITES_BY_NAME,
   reachesFiles: 'true',
+  seesFunctions: `has_table_privilege('pg_catalog.pg_proc', 'SELECT')`,
   neverChecksClient: `current_setting('client_connection_check_interval', true) = '0'`,
   activity: 'pg_stat_get_activity(pg_backend_pid())',
 })

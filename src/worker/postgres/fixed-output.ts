@@ -3,6 +3,7 @@
 // their digits too. The user's own statements are computed under the user's settings, and their rows are rewritten.
 
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
+import { hasUnknownCall } from '../../shared/sql/function-calls'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { fixedForms, type Rewrite } from './fixed-forms'
 import { mayWriteByFunction } from './may-write-by-function'
@@ -33,8 +34,10 @@ export async function fixedOutput(
 ): Promise<WhileFetching | undefined> {
   if (!hasOtherOutput(session) || session.txnState === 'error' || !fetchesValues(sql))
     return undefined
+  if (!session.isGuarded && !session.seesFunctions && hasUnknownCall(sql)) return undefined
   const isHarmless =
     session.isGuarded ||
+    !session.seesFunctions ||
     !(await mayWriteByFunction(sql, async (question, names) => {
       return (await session.ask(question, names)).rows
     }))

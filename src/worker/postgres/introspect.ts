@@ -82,7 +82,9 @@ async function readObjects(session: PostgresSession, isNamed: string): Promise<O
       ? 'p.prokind'
       : `CASE WHEN p.proisagg THEN 'a' WHEN p.proiswindow THEN 'w' ELSE 'f' END`
   const routines = listed(
-    `SELECT n.nspname, p.proname, ${routineKind}, pg_get_function_identity_arguments(p.oid),
+    !session.seesFunctions
+      ? 'SELECT WHERE false'
+      : `SELECT n.nspname, p.proname, ${routineKind}, pg_get_function_identity_arguments(p.oid),
        pg_get_function_result(p.oid), p.oid, p.provolatile = 'v'
      FROM pg_proc p JOIN pg_namespace n ON n.oid = p.pronamespace
      WHERE ${routineKind} IN ('f', 'p', 'w') AND ${isUserSchema} AND ${isOwnObject('pg_proc', 'p')}

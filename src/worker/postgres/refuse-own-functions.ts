@@ -1,12 +1,16 @@
 // May a model's own read call these functions? Those of the server are judged by their names. Of all others only the
 // catalogue knows whether they do more than read: send a request, write a file, call a program.
 
-import { skeletonsOfCalls } from '../../shared/sql/function-calls'
+import { hasUnknownCall, skeletonsOfCalls } from '../../shared/sql/function-calls'
 import { ONLY_READS_HERE } from '../statement-refusals'
 import { calledFunctionsSql, namesIn } from './may-write-by-function'
 import type { PostgresSession } from './session'
 
 export async function refuseOwnFunctions(session: PostgresSession, sql: string): Promise<void> {
+  if (!session.seesFunctions) {
+    if (!hasUnknownCall(sql)) return
+    throw new Error(`${ONLY_READS_HERE} (this login may not look up what its functions do)`)
+  }
   const called = new Set(
     skeletonsOfCalls(sql).flatMap((skeleton) =>
       [...skeleton.matchAll(NAME)].flatMap(([, dot, name, open]) => (dot || open ? [name!] : [])),

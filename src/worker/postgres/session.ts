@@ -54,6 +54,8 @@ export class PostgresSession {
   isGuarded = false
   /** The server tells whether a transaction has written, which very old and similar servers do not. */
   tellsWrites = false
+  /** The login may read the catalogue of functions. Without it, any that is not well known may write. */
+  seesFunctions = true
   /** The login may write files or start programs on the server, which no transaction holds back. */
   reachesFiles = false
   readonly #openStatements = new Set<Statement>()

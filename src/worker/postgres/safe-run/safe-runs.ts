@@ -252,18 +252,22 @@ export class SafeRuns {
   }
 }
 
+const HAS_IDLE_LIMIT = 90_600
+
 /**
  * Sets how long the transaction may stay idle, and resolves to the limit before. The server restores that
  * when the transaction ends or is undone.
  */
 async function limitIdleTime(session: PostgresSession, limit: string): Promise<string | undefined> {
   const name = `'idle_in_transaction_session_timeout'`
-  // Very old and similar servers have no such setting.
+  if (session.serverVersion < HAS_IDLE_LIMIT) return undefined
+  // Similar servers may lack the setting.
   const { rows } = await session.ask(
-    `SELECT setting, set_config(name, $1, true) FROM pg_settings WHERE name = ${name}`,
+    `SELECT old, CASE WHEN old IS NOT NULL THEN set_config(${name}, $1, true) END
+     FROM current_setting(${name}, true) AS old`,
     [limit],
   )
-  return rows[0] ? String(rows[0][0]) : undefined
+  return (rows[0]?.[0] as string | null) ?? undefined
 }
 
 /** Refuses a decision with an error that says that the run is still open. */

@@ -2,7 +2,7 @@
 // hold exactly is converted; decimals, dates, JSON and long integers stay the text that the server wrote.
 
 import type { FieldPacket, TypeCastField, TypeCastNext } from 'mysql2'
-import type { ColumnMeta } from '../../shared/results/query-result'
+import type { ColumnMeta, Row } from '../../shared/results/query-result'
 
 export type ReadCell = (field: TypeCastField, read: TypeCastNext) => unknown
 
@@ -47,6 +47,28 @@ export function toColumn(field: FieldPacket): ColumnMeta {
   }
 }
 
+/**
+ * The ZEROFILL columns, by their places, and how wide they are. The client reads a postcode's 01067 as the number
+ * 1067, so `withZeros` has to write the zeros again.
+ */
+export function zeroFilledColumns(
+  fields: readonly FieldPacket[] = [],
+): ReadonlyMap<number, number> {
+  const widths = fields.map(({ flags, columnType, columnLength = 0 }, index) => {
+    const isFilled = Number(flags) & ZEROFILL && INTEGERS.includes(columnType)
+    return isFilled ? [[index, columnLength] as const] : []
+  })
+  return new Map(widths.flat())
+}
+
+export function withZeros(row: Row, widths: ReadonlyMap<number, number>): Row {
+  for (const [index, width] of widths) {
+    const value = row[index]
+    if (value !== null) row[index] = String(value).padStart(width, '0')
+  }
+  return row
+}
+
 /** Lists and records go into JSON columns, and everything else as it is. */
 export function toParameter(value: unknown): unknown {
   if (value === undefined) return null
@@ -58,6 +80,8 @@ export function toParameter(value: unknown): unknown {
 }
 
 const BINARY = 63
+const ZEROFILL = 0x40 // also set for each YEAR
+const INTEGERS: readonly unknown[] = [1, 2, 3, 8, 9] // decimals arrive as texts, with their zeros
 const VECTOR = 'VECTOR' as TypeCastField['type'] // which the client's types do not know yet
 
 const typeNames: Record<number, string> = {

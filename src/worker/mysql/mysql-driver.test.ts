@@ -91,6 +91,22 @@ test.each([
 })
 
 describe('reading', () => {
+  test('columns that are filled with zeros keep them, in files too', async () => {
+    await onServer(
+      `CREATE OR REPLACE TABLE places (id int, postcode int(5) ZEROFILL, long_code bigint ZEROFILL, since year)`,
+      'INSERT INTO places VALUES (7, 1067, 5, 2024), (8, NULL, 12345, 0)',
+    )
+    const places = [
+      [7, '01067', '00000000000000000005', 2024],
+      [8, null, '00000000000000012345', '0000'],
+    ]
+    expect(await rowsOf('DO 1; SELECT * FROM places')).toEqual(places)
+    const filePath = join(tmpdir(), `${database}-zeros.csv`)
+    await worker.ask('exportQuery', { sql: 'SELECT * FROM places', format: 'csv', filePath })
+    expect(readFileSync(filePath, 'utf8')).toContain('7,01067,00000000000000000005')
+    rmSync(filePath)
+  })
+
   test('cells keep what a number cannot hold', async () => {
     const { rows, columns } = await worker.query(`
       SELECT 1, count(*), 9007199254740993, 1.50, CAST(0.5 AS DOUBLE),

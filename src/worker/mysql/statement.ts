@@ -4,7 +4,7 @@
 import type { Connection, FieldPacket, ResultSetHeader } from 'mysql2'
 import type { Socket } from 'node:net'
 import type { ColumnMeta, Row } from '../../shared/results/query-result'
-import { toColumn, toParameter, type ReadCell } from './cells'
+import { toColumn, toParameter, withZeros, zeroFilledColumns, type ReadCell } from './cells'
 
 const MAX_WAITING_BYTES = 1_024 * 1_024
 
@@ -43,8 +43,10 @@ export class Statement {
   send(params: readonly unknown[], readCell: ReadCell): void {
     const { client, sql } = this
     const query = client.query({ sql, values: params.map(toParameter), typeCast: readCell })
+    let zeroFilled = zeroFilledColumns() // of the result at hand
     query.on('fields', (fields: FieldPacket[] | undefined) => {
       this.columnsOfResults.push(fields?.map(toColumn) ?? [])
+      zeroFilled = zeroFilledColumns(fields)
     })
     query.on('result', (result: Row | ResultSetHeader, resultIndex?: number) => {
       if (!Array.isArray(result)) {
@@ -52,7 +54,7 @@ export class Statement {
         this.insertId = result.insertId || undefined
         this.warnings = result.warningStatus
         this.hasChangedCharacters ||= changesCharacters(result)
-      } else this.#take(result, resultIndex ?? 0)
+      } else this.#take(withZeros(result, zeroFilled), resultIndex ?? 0)
     })
     query.on('error', (error) => this.finish(error))
     query.on('end', () => this.finish())

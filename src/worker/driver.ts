@@ -86,6 +86,8 @@ export interface QueryOptions {
   readonly isRead?: boolean | undefined
   /** PostgreSQL writes every name in the answer with its schema. */
   readonly fullNames?: boolean | undefined
+  /** SQLite looks at no foreign keys, from here to the end of the transaction. */
+  readonly foreignKeysOff?: boolean | undefined
   /** A change of a structure, which the user's time limit does not end, on MySQL and SQLite. */
   readonly isUnlimited?: boolean | undefined
   /** Called while rows arrive, on engines that can, each time with all rows so far. */

@@ -22,6 +22,7 @@ export function queryHandlers(app: AppContext) {
       const statement = readStatement(sent, 'query')
       const { sql, params, maxRows, internal, isRead, fullNames, isUnlimited, auditSource } =
         statement
+      const { foreignKeysOff } = statement
       const { transactionMode, resultMaxMegabytes } = settings.read()
       const request = {
         kind: 'query',
@@ -34,6 +35,7 @@ export function queryHandlers(app: AppContext) {
         isRead: internal === true && isRead === true,
         fullNames: internal === true && fullNames === true,
         isUnlimited: isUnlimited === true,
+        foreignKeysOff: foreignKeysOff === true,
         rowsAhead: true,
       } as const
       const run = async () =>

@@ -198,6 +198,7 @@ export const bridgeMethods = {
           internal?: boolean
           isRead?: boolean // a question about the database, never about rows: it may be repeated on another session
           fullNames?: boolean // PostgreSQL writes every name in the answer with its schema
+          foreignKeysOff?: boolean // SQLite: from here to the end of the transaction
           isUnlimited?: boolean // a change of a structure, which takes as long as it needs
           maxRows?: number
           auditSource?: 'editor' | 'ai' | 'health'
@@ -205,11 +206,12 @@ export const bridgeMethods = {
       ) => {
         if (!params && !opts) return [sql]
         const internal = opts?.internal === true
-        const { isRead, fullNames, isUnlimited, maxRows, auditSource } = opts ?? {}
+        const { isRead, fullNames, isUnlimited, foreignKeysOff, maxRows, auditSource } = opts ?? {}
         const chosen = {
           ...(isRead && { isRead }),
           ...(fullNames && { fullNames }),
           ...(isUnlimited && { isUnlimited }),
+          ...(foreignKeysOff && { foreignKeysOff }),
         }
         return [{ sql, params, internal, maxRows, auditSource, ...chosen }]
       },

@@ -57,6 +57,7 @@ const primarySession = [
     internal: z.boolean().optional(), // our own read: its failure spares the user's transaction
     isRead: z.boolean().optional(), // our own question about the database, which only reads
     fullNames: z.boolean().optional(), // PostgreSQL writes every name in the answer with its schema
+    foreignKeysOff: z.boolean().optional(), // SQLite: from here to the end of the transaction
     isUnlimited: z.boolean().optional(), // without the user's time limit, on MySQL and SQLite
     rowsAhead: z.boolean().optional(), // send rows on while more are read, ahead of the result
   }),

@@ -31,6 +31,8 @@ import { sqliteReadRefusal } from './read-refusal'
 import { sqliteTypeName } from './type-name'
 
 const ROWS_PER_BATCH = 500
+const FOREIGN_KEYS_HOLD =
+  'Foreign keys cannot be turned off within a transaction. Commit it or roll it back, then run this again.'
 const BUSY_TIMEOUT_MS = 5_000 // for locks of other programs
 // Once a change no longer fits into memory it goes to the file, which then nobody can read until the commit.
 const CHANGES_IN_MEMORY_KIB = 512 * 1_024
@@ -40,6 +42,7 @@ export interface SqliteScript extends Omit<ReadOptions, 'onRows'> {
   readonly params?: readonly unknown[] | undefined
   readonly autoBegin?: boolean | undefined
   readonly readsOnly?: boolean | undefined
+  readonly foreignKeysOff?: boolean | undefined // until no transaction is open any more
 }
 
 export type ScriptResult = Pick<QueryResult, 'columns' | 'rowCount' | 'command' | 'truncated'>
@@ -54,6 +57,7 @@ export class SqliteConnection {
   stopReason: string | undefined
   readonly #database: Database.Database
   readonly #keeper: StateKeeper
+  #owesForeignKeys = false // they were turned off for a script
 
   constructor(
     path: string,
@@ -92,6 +96,7 @@ export class SqliteConnection {
     const { sql, params = [], autoBegin, readsOnly } = script
     const statements = splitSqlStatements(sql, 'sqlite')
     if (statements.length > 1 && params.length > 0) throw new Error(PARAMS_NEED_ONE_STATEMENT)
+    if (script.foreignKeysOff) this.#turnOffForeignKeys()
     const queryOnly = this.#database.pragma('query_only', { simple: true })
     // An earlier script may have turned it off.
     if (this.readOnly || readsOnly) this.#database.pragma('query_only = ON')
@@ -119,6 +124,7 @@ export class SqliteConnection {
     } finally {
       this.#keeper.ownTransaction = undefined
       if (readsOnly && !this.readOnly) this.#database.pragma(`query_only = ${String(queryOnly)}`)
+      this.#returnForeignKeys()
     }
   }
 
@@ -150,6 +156,21 @@ export class SqliteConnection {
 
   end(command: 'COMMIT' | 'ROLLBACK'): void {
     if (this.#database.inTransaction) this.#execute(command)
+    this.#returnForeignKeys()
+  }
+
+  #turnOffForeignKeys(): void {
+    if (Number(this.#database.pragma('foreign_keys', { simple: true })) === 0) return
+    // SQLite would ignore it, and the drop would delete what it was to spare.
+    if (this.#database.inTransaction) throw new Error(FOREIGN_KEYS_HOLD)
+    this.#database.pragma('foreign_keys = OFF')
+    this.#owesForeignKeys = true
+  }
+
+  #returnForeignKeys(): void {
+    if (!this.#owesForeignKeys || this.#database.inTransaction) return
+    this.#database.pragma('foreign_keys = ON')
+    this.#owesForeignKeys = false
   }
 
   async applyEdits(edits: readonly GridEdit[]): Promise<AppliedEdits> {

@@ -88,10 +88,10 @@ export class SqliteDriver implements SqlEngineDriver {
   async query(
     sql: string,
     params?: unknown[],
-    { maxRows, maxBytes, autoBegin, isUnlimited, onRows }: QueryOptions = {},
+    { maxRows, maxBytes, autoBegin, foreignKeysOff, isUnlimited, onRows }: QueryOptions = {},
   ): Promise<QueryResult> {
     const { main } = this.#fileFor(sql)
-    const script = { sql, params, maxRows, maxBytes, autoBegin }
+    const script = { sql, params, maxRows, maxBytes, autoBegin, foreignKeysOff }
     const timeoutMs = isUnlimited ? 0 : this.#timeoutMs
     const result = await run(main, script, { caller: 'user', timeoutMs }, onRows)
     return { ...result, txnState: this.getTxnState() }

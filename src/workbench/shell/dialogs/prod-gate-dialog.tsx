@@ -12,10 +12,13 @@ import {
 } from '../../store/safe-mode/clickhouse-mutation'
 import { effectiveSafeMode } from '../../store/safe-mode/safe-mode-level'
 import { statementFirstLine } from '../../safe-run/review-words'
+import type { LostReferences } from '../../store/safe-mode/lost-references'
 import type { ProdGate } from '../../store/safe-mode/prod-gate-slice'
 import { useSession } from '../../store/use-session'
+import { Checkbox } from '../../ui/checkbox'
 import { CodeBlock } from '../../ui/code-block'
 import { ConfirmDialog } from '../../ui/confirm-dialog'
+import { ChoiceLabel } from '../../ui/label'
 
 const MOST_SHOWN = 5_000 // characters
 
@@ -35,6 +38,10 @@ function GateQuestion({ gate, open }: { gate: ProdGate; open: boolean }) {
   const planned = gate.safe ? planSafeRunScript(gate.sql) : undefined
   const statements = planned?.ok ? planned.statements : []
   const isScript = statements.length > 1
+  const { lostReferences } = gate
+  const isInTransaction = useSession(({ txnState }) => txnState !== 'none')
+  const [givenUpBy, setGivenUpBy] = useState<ProdGate>() // each question begins anew
+  const foreignKeysOff = lostReferences !== undefined && givenUpBy !== gate && !isInTransaction
   return (
     <ConfirmDialog
       open={open}
@@ -45,18 +52,77 @@ function GateQuestion({ gate, open }: { gate: ProdGate; open: boolean }) {
         isScript ? (
           <StatementList statements={statements} />
         ) : (
-          !isCommit && gate.sql.trim() !== '' && <StatementText sql={gate.sql} />
+          !isCommit &&
+          gate.sql.trim() !== '' && (
+            <>
+              <StatementText sql={gate.sql} />
+              {lostReferences && (
+                <LostRows
+                  {...{ lostReferences, isInTransaction }}
+                  keepsRows={foreignKeysOff}
+                  onKeep={(keeps) => setGivenUpBy(keeps ? undefined : gate)}
+                />
+              )}
+            </>
+          )
         )
       }
       confirmLabel={isCommit ? 'Commit' : isProd ? 'Run anyway' : 'Run'}
       variant={isProd ? 'destructive' : 'primary'}
-      onConfirm={confirm}
+      onConfirm={() => confirm({ foreignKeysOff })}
     />
   )
 }
 
+function LostRows({
+  lostReferences,
+  isInTransaction,
+  keepsRows,
+  onKeep,
+}: {
+  lostReferences: readonly LostReferences[]
+  isInTransaction: boolean
+  keepsRows: boolean
+  onKeep: (keeps: boolean) => void
+}) {
+  return (
+    <>
+      <ul className="list-disc pl-4 wrap-anywhere">
+        {lostReferences.map((lost) => (
+          <li key={`${lost.table} ${lost.parent} ${lost.fate}`}>{fateOf(lost)}</li>
+        ))}
+      </ul>
+      <ChoiceLabel>
+        <Checkbox
+          checked={keepsRows}
+          disabled={isInTransaction}
+          onCheckedChange={(on) => onKeep(on === true)}
+        />
+        Keep these rows: turn foreign keys off while this runs
+      </ChoiceLabel>
+      {isInTransaction && (
+        <p className="text-fg-2">
+          That cannot be done within a transaction. Cancel, and commit or roll back first.
+        </p>
+      )}
+    </>
+  )
+}
+
+function fateOf({ table, parent, rows, fate }: LostReferences): string {
+  const some = `${rows.toLocaleString()} ${rows === 1 ? 'row' : 'rows'} of ${table}`
+  switch (fate) {
+    case 'deleted':
+      return `Dropping ${parent} also deletes ${some}.`
+    case 'changed':
+      return `Dropping ${parent} also changes ${some}, which then no longer refer to it.`
+    case 'refused':
+      return `${parent} cannot be dropped while ${some} refer to it.`
+  }
+}
+
 /** Returns the title and the text of the question, from the first case that applies. */
-function useQuestion({ sql, kind, reason, summary }: ProdGate): {
+function useQuestion({ sql, kind, reason, summary, lostReferences }: ProdGate): {
   title: string
   description: ReactNode
 } {
@@ -72,6 +138,17 @@ function useQuestion({ sql, kind, reason, summary }: ProdGate): {
       description: (
         <>
           {CLICKHOUSE_MUTATION_WARNING} Running it on <Name>{name}</Name>.
+        </>
+      ),
+    }
+  }
+  if (lostReferences) {
+    return {
+      title: 'Drop what other tables refer to?',
+      description: (
+        <>
+          You&apos;re about to drop a table on <Name isProd={reason === 'prod'}>{name}</Name> whose
+          rows others refer to.
         </>
       ),
     }

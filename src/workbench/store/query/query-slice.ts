@@ -13,6 +13,11 @@ import { listVariables } from '../variables/find-variables'
 import { pruneVariableValues } from '../variables/variable-value'
 import { cancelRun } from './cancel-run'
 import { cancelUnseenWrite, SAVED_ANYWAY } from './cancel-unseen-write'
+import {
+  droppedTables,
+  findLostReferences,
+  type LostReferences,
+} from '../safe-mode/lost-references'
 import { errorText } from '../../../shared/errors/error-text'
 import { lossOf } from '../../../shared/errors/loss'
 import { NOTHING_SAVED } from '../../../shared/errors/may-have-committed'
@@ -51,6 +56,7 @@ export interface QuerySlice {
 export interface RunQueryOptions {
   readonly sql?: string // run this text unchanged: it was confirmed
   readonly base?: number // where it begins in the tab's text
+  readonly foreignKeysOff?: boolean // of SQLite, while it runs
   readonly mode?: RunMode
   readonly all?: boolean // the same as mode 'buffer'
 }
@@ -95,7 +101,10 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     }
     if (tab.varsAskedFor) patchTabById(set, tab.id, { varsAskedFor: undefined })
     const sql = inlineVariables(target.sql, values, engine)
-    if (options.sql === undefined && !mayRunAtOnce(tab, target, sql)) return
+    if (options.sql === undefined) {
+      const lost = engine === 'sqlite' ? await lostBy(tab, sql) : []
+      if (!lost || !mayRunAtOnce(tab, target, sql, lost)) return
+    }
     if (get().safeRun) set({ safeRun: null })
     if (runsAsSafeRun(get(), sql)) {
       void get().runSafeRun({ sql, base: target.base, gated: true })
@@ -104,9 +113,27 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     await start(tab, target)
   }
 
-  /** Whether safe mode lets the SQL run now. If not, shows the refusal or asks to confirm. */
-  function mayRunAtOnce(tab: WorkbenchTab, target: RunTarget, sql: string): boolean {
-    const decision = evaluateGate(get, sql)
+  /** The rows that SQLite changes along with the tables that a script drops; undefined if the user went on meanwhile. */
+  async function lostBy(tab: WorkbenchTab, sql: string): Promise<LostReferences[] | undefined> {
+    const { activeConfig, txnState } = get()
+    const dropped = droppedTables(sql, { isInTransaction: txnState !== 'none' })
+    if (dropped.length === 0) return []
+    const lost = await findLostReferences(dropped).catch(() => []) // the script itself then says what is wrong
+    const now = activeTab(get())
+    const isSame = now?.id === tab.id && now.queryGeneration === tab.queryGeneration
+    return isSame && get().activeConfig === activeConfig ? lost : undefined
+  }
+
+  /** Whether the SQL runs now. If not, shows why safe mode refuses it, or asks to confirm. */
+  function mayRunAtOnce(
+    tab: WorkbenchTab,
+    target: RunTarget,
+    sql: string,
+    lostReferences: readonly LostReferences[],
+  ): boolean {
+    const gate = evaluateGate(get, sql)
+    const asksAnyway = gate.kind === 'run' && lostReferences.length > 0
+    const decision = asksAnyway ? ({ kind: 'confirm', reason: 'safe-mode' } as const) : gate
     switch (decision.kind) {
       case 'run':
         return true
@@ -123,6 +150,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
         armProdGate(set, {
           ...{ sql, tabId: tab.id, reason: decision.reason, base: target.base },
           ...(sql !== target.sql && { written: target.sql }),
+          ...(lostReferences.length > 0 && { lostReferences }),
         })
         return false
     }
@@ -291,11 +319,12 @@ function tell(title: string, detail: string): void {
 
 function targetOf(
   tab: WorkbenchTab,
-  { sql, base = 0 }: RunQueryOptions,
+  { sql, base = 0, foreignKeysOff }: RunQueryOptions,
   mode: RunMode,
   engine: string | undefined,
 ): RunTarget | undefined {
-  if (sql !== undefined) return sql.trim() ? { sql, base } : undefined
+  if (sql !== undefined)
+    return sql.trim() ? { sql, base, ...(foreignKeysOff && { foreignKeysOff }) } : undefined
   const caret = trustedCaret(tab, useWorkbench.getState().carets)
   return resolveRunTarget(tab.sql, mode, caret, engine)
 }

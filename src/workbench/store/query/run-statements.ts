@@ -90,7 +90,9 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
       sent = statement.text
       takeHeldNotices() // from before this statement
       try {
-        keep(await sendStatement(set, get, tabId, statement.text, values), statement, index)
+        const { text } = statement
+        const { foreignKeysOff } = target
+        keep(await sendStatement(set, get, tabId, text, values, foreignKeysOff), statement, index)
       } catch (error) {
         const notices = allNotices(noticesOf(error), index)
         const loss = lossOf(error)

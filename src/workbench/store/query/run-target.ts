@@ -17,6 +17,7 @@ export type RunMode = 'smart' | 'selection' | 'current' | 'buffer'
 export interface RunTarget {
   readonly sql: string
   readonly base: number // where it begins in the tab's text
+  readonly foreignKeysOff?: boolean // of SQLite, while it runs
 }
 
 /** Finds the SQL to run; undefined when there is none. A missing caret counts as one before the first character. */

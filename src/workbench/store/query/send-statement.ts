@@ -17,6 +17,7 @@ export async function sendStatement(
   tabId: string,
   statement: string,
   values: VariableValues,
+  foreignKeysOff = false,
 ): Promise<QueryResult> {
   const refusal = unsupportedStatementReason(statement)
   if (refusal) throw new Error(refusal)
@@ -39,8 +40,9 @@ export async function sendStatement(
   function runOptions() {
     const { rowLimit } = useWorkbench.getState()
     const isByAi = isAiApplied(tabId, statement)
-    if (rowLimit === null && !isByAi) return undefined
+    if (rowLimit === null && !isByAi && !foreignKeysOff) return undefined
     return {
+      ...(foreignKeysOff && { foreignKeysOff }),
       ...(rowLimit !== null && { maxRows: rowLimit }),
       ...(isByAi && { auditSource: 'ai' as const }),
     }

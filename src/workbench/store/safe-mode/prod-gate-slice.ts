@@ -2,6 +2,7 @@
 // else that needs a confirmation runs: of two questions at once, one would be answered by mistake.
 
 import { evaluateGate } from './evaluate-gate'
+import type { LostReferences } from './lost-references'
 import { activeTab } from '../tabs/patch-tab'
 import type { Session, SessionSet, SliceOf } from '../session'
 import { inlineVariables } from '../variables/bind-variables'
@@ -9,7 +10,7 @@ import { inlineVariables } from '../variables/bind-variables'
 export interface ProdGateSlice {
   prodGate: ProdGate | null
 
-  confirmProdGate(): void
+  confirmProdGate(options?: { foreignKeysOff?: boolean }): void
   cancelProdGate(): void
   /** Asks the user if safe mode wants a confirmation. Resolves to true when the caller may run the text. */
   confirmUserSql(sql: string, options?: ConfirmOptions): Promise<boolean>
@@ -26,6 +27,7 @@ export interface ProdGate {
   readonly base?: number // where the text begins in its tab
   readonly written?: string // the text there, when it has query variables
   readonly safe?: boolean // run it as a Safe Run
+  readonly lostReferences?: readonly LostReferences[] // of SQLite
   readonly connectionGen: number
 }
 
@@ -51,7 +53,7 @@ export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
   return {
     prodGate: null,
 
-    confirmProdGate() {
+    confirmProdGate({ foreignKeysOff = false } = {}) {
       const { prodGate: gate, connectionGen, connectionState, tabs, activeTabId } = get()
       if (!gate) return
       set({ prodGate: null })
@@ -69,7 +71,11 @@ export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
       }
       if (!tabs.some(({ id }) => id === tabId)) return
       if (tabId !== activeTabId) get().setActiveTab(tabId)
-      const run = { sql: textToRun(gate, get()), ...(base !== undefined && { base }) }
+      const run = {
+        sql: textToRun(gate, get()),
+        ...(base !== undefined && { base }),
+        ...(foreignKeysOff && { foreignKeysOff }),
+      }
       void (gate.safe ? get().runSafeRun({ ...run, gated: true }) : get().runQuery(run))
     },
 

@@ -11,6 +11,7 @@ import { fileIdentity } from '../file-identity'
 import { settledWithin } from '../settled-within'
 import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT } from '../statement-refusals'
 import type { ConnectionState } from './connection-state'
+import { frozenFileUri } from './frozen-file'
 import type {
   ArgsOf,
   CallName,
@@ -272,8 +273,10 @@ export class SqliteSession {
   #fork(restoreWith: readonly string[] = []): ChildProcess {
     const script = fileURLToPath(new URL('sqlite-process.js', import.meta.url))
     const access = this.readOnly ? 'read-only' : 'read-write'
-    const args = [this.path, access, JSON.stringify(restoreWith)]
-    const child = fork(script, args, { serialization: 'advanced', execArgv: [] })
+    const frozen = frozenFileUri(this.path)
+    const args = [frozen ?? this.path, access, JSON.stringify(restoreWith)]
+    const env = frozen === undefined ? process.env : { ...process.env, SQLITE_USE_URI: '1' }
+    const child = fork(script, args, { serialization: 'advanced', execArgv: [], env })
     child.on('error', () => {}) // 'close' follows, and is handled
     return child
   }

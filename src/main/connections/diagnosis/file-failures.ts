@@ -2,7 +2,7 @@
 
 import { baseName } from '../../../shared/data-files/data-file-kind'
 import { ENGINES } from '../../../shared/engines/engine-facts'
-import { type Diagnosis, type Failure } from './failure'
+import { type Diagnosis, type Failure, fixes } from './failure'
 
 export function diagnoseFile(failure: Failure): Diagnosis | undefined {
   const { info, message, config } = failure
@@ -60,10 +60,12 @@ export function diagnoseFile(failure: Failure): Diagnosis | undefined {
         cause: 'file-forbidden',
         title: 'The file cannot be opened',
         detail: `This computer does not let Ketrel work with ${name}.`,
-        fixes: [
+        fixes: fixes(
           'Check the permissions of the file and of its folder.',
-          'A file that may only be read can be opened with “Read-only” on.',
-        ],
+          !config.readOnly && 'A file that may only be read can be opened with “Read-only” on.',
+          config.engine === 'sqlite' &&
+            `If ${name} has a write-ahead log, SQLite must write beside it even to read it: copy it, with the file that ends in “-wal”, to a folder of your own and open the copy.`,
+        ),
       })
     case 'SQLITE_CORRUPT':
       return about({

@@ -133,7 +133,7 @@ test('to MariaDB through a tunnel with the keyboard alone, but not after the ser
   for (const text of [mariadb.host, String(mariadb.port), name, mariadb.user, mariadb.password]) {
     await next(text)
   }
-  await press('Tab', 'Tab', 'Space')
+  await press('Tab', 'Tab', 'Tab', 'Space') // past TLS and its further options
   await keyboard.type(`${ssh.user}@${ssh.host}:${ssh.port}`)
   await next('k') // Key file
   await hasFocus('ssh-login')

@@ -63,6 +63,9 @@ export interface RunQueryOptions {
 
 const MAX_TAB_NOTICES = 2_000
 const TOAST_MS = 6_000
+const CANNOT_TELL_LOST_ROWS =
+  'Nothing ran: dropping a table can delete rows of others, and which ones could not be read. To drop it ' +
+  'without that, run “PRAGMA foreign_keys = OFF” first.'
 const KEPT_LAYOUT =
   'The text stays as it is: it is laid out already, or holds something that Beautify cannot read.'
 
@@ -113,15 +116,21 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     await start(tab, target)
   }
 
-  /** The rows that SQLite changes along with the tables that a script drops; undefined if the user went on meanwhile. */
+  /**
+   * The rows that SQLite changes along with the tables that a script drops. Undefined if they cannot be read, or if
+   * the user went on meanwhile: then nothing runs.
+   */
   async function lostBy(tab: WorkbenchTab, sql: string): Promise<LostReferences[] | undefined> {
     const { activeConfig, txnState } = get()
     const dropped = droppedTables(sql, { isInTransaction: txnState !== 'none' })
     if (dropped.length === 0) return []
-    const lost = await findLostReferences(dropped).catch(() => []) // the script itself then says what is wrong
+    const lost = await findLostReferences(dropped).catch(errorText)
     const now = activeTab(get())
     const isSame = now?.id === tab.id && now.queryGeneration === tab.queryGeneration
-    return isSame && get().activeConfig === activeConfig ? lost : undefined
+    if (!isSame || get().activeConfig !== activeConfig) return undefined
+    if (typeof lost !== 'string') return lost
+    showRefusal(tab, sql, `${CANNOT_TELL_LOST_ROWS} ${lost}`)
+    return undefined
   }
 
   /** Whether the SQL runs now. If not, shows why safe mode refuses it, or asks to confirm. */
@@ -138,13 +147,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       case 'run':
         return true
       case 'refuse':
-        patchTabById(set, tab.id, {
-          queryRunState: 'idle',
-          queryError: decision.message,
-          queryErrorSql: target.sql,
-          queryErrorRange: null,
-          errorTabHiddenGen: -1, // an older result must not pass for the answer
-        })
+        showRefusal(tab, target.sql, decision.message)
         return false
       case 'confirm':
         armProdGate(set, {
@@ -154,6 +157,16 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
         })
         return false
     }
+  }
+
+  function showRefusal(tab: WorkbenchTab, sql: string, message: string): void {
+    patchTabById(set, tab.id, {
+      queryRunState: 'idle',
+      queryError: message,
+      queryErrorSql: sql,
+      queryErrorRange: null,
+      errorTabHiddenGen: -1, // an older result must not pass for the answer
+    })
   }
 
   async function start(tab: WorkbenchTab, target: RunTarget): Promise<void> {

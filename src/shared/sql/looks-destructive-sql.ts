@@ -1,5 +1,6 @@
 // Does a statement destroy enough to ask the user first?
 
+import { clickhouseDestroys } from './clickhouse-changes'
 import {
   explainAnalyzes,
   explainTarget,
@@ -10,7 +11,8 @@ import {
 } from './sql-skeleton'
 
 export function looksDestructiveSql(sql: string, engine?: string | null): boolean {
-  return skeletonsToJudge(sql, engine).some(destroys)
+  const judge = engine === 'clickhouse' ? clickhouseDestroys : destroys
+  return skeletonsToJudge(sql, engine).some(judge)
 }
 
 function destroys(skeleton: string): boolean {

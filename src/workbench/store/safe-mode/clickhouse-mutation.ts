@@ -1,6 +1,7 @@
 // Does a text ask ClickHouse to rewrite stored data? It does so in the background, for as long as it takes,
 // and nothing brings the old data back.
 
+import { alterActions } from '../../../shared/sql/clickhouse-changes'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { sqlSkeleton } from '../../../shared/sql/sql-skeleton'
 
@@ -15,15 +16,12 @@ export const CLICKHOUSE_MUTATION_WARNING =
 export function clickhouseMutation(sql: string): ClickhouseMutation | null {
   for (const statement of splitSqlStatements(sql, 'clickhouse')) {
     const skeleton = sqlSkeleton(statement, 'clickhouse')
-    const form = forms.find(({ pattern }) => pattern.test(skeleton))
-    if (form) return form.kind
+    for (const action of alterActions(skeleton) ?? []) {
+      if (/^update\b/.test(action)) return 'alter-update'
+      if (/^delete\b/.test(action)) return 'alter-delete'
+    }
+    if (/^delete\b/.test(skeleton)) return 'delete'
+    if (/^update\b/.test(skeleton)) return 'update'
   }
   return null
 }
-
-const forms: readonly { kind: ClickhouseMutation; pattern: RegExp }[] = [
-  { kind: 'alter-update', pattern: /^alter table [^;]* update / },
-  { kind: 'alter-delete', pattern: /^alter table [^;]* delete where\b/ },
-  { kind: 'delete', pattern: /^delete from / },
-  { kind: 'update', pattern: /^update \S+ set / },
-]

@@ -96,6 +96,41 @@ test.each([
   expect(verdict(sql, 'read-only', { engine: 'mysql' })).toBe(expected)
 })
 
+test.each([
+  ...[
+    'ALTER TABLE events DELETE IN PARTITION 202611 WHERE id = 1',
+    'ALTER TABLE t (DELETE WHERE 1)',
+  ],
+  ...['REPLACE TABLE t (id Int8) ORDER BY id', 'EXCHANGE TABLES a AND b', 'RENAME TABLE a TO b'],
+  ...[
+    'DETACH TABLE t',
+    'ALTER TABLE t MODIFY TTL at + INTERVAL 1 DAY',
+    'OPTIMIZE TABLE t DEDUPLICATE',
+  ],
+  ...[
+    'ALTER TABLE t ADD COLUMN a Int8, CLEAR COLUMN b',
+    'ALTER TABLE t REPLACE PARTITION 1 FROM b',
+  ],
+  ...[`WITH 1 AS a INSERT INTO FUNCTION file('x.csv') SELECT a`, 'SYSTEM SHUTDOWN', 'UNHEARD OF t'],
+  ...['CREATE TABLE a (id Int8) ORDER BY id PARALLEL WITH DROP TABLE b', 'DROP TABLE t'],
+])('on production ClickHouse, the user is asked about %s', (sql) => {
+  expect(verdict(sql, 'off', { engine: 'clickhouse', prodTagged: true })).toBe('prod')
+})
+
+test.each([
+  ...[
+    'SELECT 1',
+    'DESCRIBE TABLE t',
+    'INSERT INTO t VALUES (1)',
+    'CREATE TABLE t (id Int8) ORDER BY id',
+  ],
+  ...['ALTER TABLE t ADD COLUMN a Array(Int8) DEFAULT [1, 2], ADD INDEX i (a, b) TYPE minmax'],
+  ...[`ALTER TABLE "t" ON CLUSTER '{c}' MODIFY SETTING a = 1, b = 2`, 'OPTIMIZE TABLE t FINAL'],
+  ...['SYSTEM FLUSH LOGS', 'SYSTEM DROP MARK CACHE', 'GRANT SELECT ON t TO ann', '-- nothing'],
+])('on production ClickHouse, nobody is asked about %s', (sql) => {
+  expect(verdict(sql, 'off', { engine: 'clickhouse', prodTagged: true })).toBe('run')
+})
+
 test('a name in backquotes is a call too, and a long word takes no time', () => {
   expect(verdict('SELECT `my_func`()', 'read-only', { engine: 'mysql' })).toBe('safe-mode')
   const spent = processorTime()
@@ -106,6 +141,9 @@ test('a name in backquotes is a call too, and a long word takes no time', () => 
 test.each([
   ['alter-update', 'ALTER TABLE t ON CLUSTER c UPDATE x = 1 WHERE y = 2'],
   ['alter-delete', 'SELECT 1; /* and */ ALTER TABLE t DELETE WHERE y = 2'],
+  ['alter-delete', 'ALTER TABLE t DELETE IN PARTITION 202611 WHERE y = 2'],
+  ['alter-delete', 'ALTER TABLE db.t (ADD COLUMN x Int8), (DELETE WHERE y IN (1, 2))'],
+  ['alter-update', 'ALTER TABLE `a update b`(UPDATE x = 1, z = 2 WHERE y = 2)'],
   ['delete', 'DELETE FROM t WHERE y = 2'],
   ['update', 'UPDATE t SET x = 1 WHERE true'],
   [null, `SELECT 'delete from t'; ALTER TABLE t ADD COLUMN x Int8`],

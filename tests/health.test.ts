@@ -43,6 +43,7 @@ test('a finding is mended, recorded, and gone from the next run', async () => {
   await page.getByText('Drop invalid index: done.').waitFor()
   await button('Close').click()
   await page.getByText('No invalid indexes').waitFor()
+  await page.getByText(/^updated .*(now|ago)$/).waitFor()
   expect(await onServer(`SELECT FROM pg_class WHERE relname = 'broken'`)).toEqual([])
   const audited = await page.evaluate(() => ketrel.audit.list({}))
   expect(audited).toMatchObject([{ source: 'health', outcome: 'ok' }])

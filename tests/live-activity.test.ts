@@ -92,8 +92,8 @@ test('a chain of blocked sessions is undone from its root, past the gate and int
   await page.getByText(`Terminated pid ${root.pid}.`).waitFor()
   await expect.poll(() => waits.count()).toBe(0)
   expect(await audited('health')).toEqual([
-    `SELECT pg_catalog.pg_terminate_backend(${root.pid})`,
-    `SELECT pg_catalog.pg_cancel_backend(${waiter.pid})`,
+    expect.stringMatching(`pg_terminate_backend\\(pid\\)[^]*pid \\S+ ${root.pid}\n`),
+    expect.stringMatching(`pg_cancel_backend\\(pid\\)[^]*pid \\S+ ${waiter.pid}\n`),
   ])
 })
 

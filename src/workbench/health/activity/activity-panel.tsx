@@ -14,6 +14,7 @@ import { Notice } from '../../ui/notice'
 import { Strip } from '../../ui/strip'
 import type { ActivityPanelProps } from '../postgres/pg-panels'
 import { endSession, type SessionEnding } from './end-session'
+import { momentsToKeep } from './same-session'
 import { EndingDialog } from './ending-dialog'
 import { FilterFields } from './filter-fields'
 import { filterSessions, type SessionFilter } from './filter-sessions'
@@ -48,9 +49,11 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
   const shown = filterSessions(sessions, filter)
   const selectedIndex = shown.findIndex(({ pid }) => pid === selected)
 
-  function askToEnd(mode: SessionEnding['mode'], { pid, query }: ServerSession) {
+  function askToEnd(mode: SessionEnding['mode'], session: ServerSession) {
+    const { pid, query } = session
     const { activeConfig: connection } = useSession.getState()
-    setEnding({ mode, pid, query: presenting ? '' : query, connection })
+    const moments = momentsToKeep(mode, session)
+    setEnding({ mode, pid, moments, query: presenting ? '' : query, connection })
   }
 
   async function end(confirmed: SessionEnding) {

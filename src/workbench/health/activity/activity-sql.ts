@@ -4,6 +4,8 @@
 // lock, or that hide their state from this role. It reports a prepared transaction as process 0. Which one
 // that is can only be seen from the locks that it holds, among them the one on its own transaction.
 
+import { MOMENT_COLUMNS } from './same-session'
+
 const LONGEST_CHARACTER_BYTES = 4 // the server never cuts a character in two
 
 export const ACTIVITY_SQL = `
@@ -14,7 +16,7 @@ SELECT a.pid, a.state, a.usename AS "user", a.datname AS database, a.application
   ) - ${LONGEST_CHARACTER_BYTES} AS is_cut,
   ${sinceMs(`CASE WHEN a.state = 'active' THEN a.query_start END`)} AS duration_ms,
   ${sinceMs('a.state_change')} AS state_ms,
-  a.pid = pg_backend_pid() AS is_current,
+  ${MOMENT_COLUMNS}, a.pid = pg_backend_pid() AS is_current,
   array_to_string(blockers.pids, ',') AS blocked_by,
   CASE WHEN 0 = ANY (blockers.pids) THEN (
     SELECT json_agg(DISTINCT jsonb_build_object(

@@ -7,16 +7,20 @@ import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
 import { refusalElsewhere } from '../../structure/refusal-elsewhere'
 
+import { endingSql, type SessionMoments } from './same-session'
+
 export interface SessionEnding {
   readonly mode: 'cancel' | 'terminate'
   readonly pid: number
+  readonly moments: Partial<SessionMoments> // which have to be the same when it is ended
   readonly query: string // what the session runs, or ran last
   readonly connection: ConnectionConfig | null // to the server of the session
 }
 
 /** Resolves to a message for the user. Rejects when safe mode, the user or the server did not let it happen. */
-export async function endSession({ mode, pid, query, connection }: SessionEnding): Promise<string> {
-  const sql = `SELECT pg_catalog.pg_${mode}_backend(${pid})`
+export async function endSession(ending: SessionEnding): Promise<string> {
+  const { mode, pid, moments, query, connection } = ending
+  const sql = endingSql(mode, pid, moments)
   const task =
     mode === 'terminate' ? `terminate session ${pid}` : `cancel the query of session ${pid}`
   const statement = query && `, whose statement is “${oneLine(query)}”`
@@ -26,6 +30,11 @@ export async function endSession({ mode, pid, query, connection }: SessionEnding
   const refusal = refusalElsewhere(connection)
   if (refusal !== undefined) throw new Error(refusal)
   const { rows } = await ipc.query.sideband(sql, undefined, { isChange: true })
+  if (rows.length === 0) {
+    throw new Error(
+      `Nothing was done: session ${pid} has ended, or has gone on to something else since the list was read.`,
+    )
+  }
   if (rows[0]?.[0] !== true) {
     throw new Error(
       `Postgres did not ${mode} pid ${pid} — the session has ended, or your role lacks permission ` +

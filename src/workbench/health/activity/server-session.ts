@@ -2,6 +2,8 @@
 
 import { isTrue, numberOf, numberOrNull, textOf, type CheckRow } from '../result/cell-values'
 
+import { momentsOf, type SessionMoments } from './same-session'
+
 /** Who holds a lock: the process of a session, or the name of a prepared transaction, which has no process. */
 export type HolderId = number | string
 
@@ -16,6 +18,7 @@ export interface ServerSession {
   readonly query: string
   readonly durationMs: number | null // of the query that runs now
   readonly stateMs: number | null // since it began, or since the session fell idle
+  readonly moments: SessionMoments
   readonly isCurrent: boolean // the one that reads this list
   readonly blockedBy: readonly HolderId[]
   readonly prepared: readonly PreparedTransaction[] // those among `blockedBy`
@@ -52,6 +55,7 @@ export function readSession(row: CheckRow): ServerSession {
     query: textOf(row.query) + (isTrue(row.is_cut) ? CUT : ''),
     durationMs: numberOrNull(row.duration_ms),
     stateMs: numberOrNull(row.state_ms),
+    moments: momentsOf(row),
     isCurrent: isTrue(row.is_current),
     blockedBy: [...withoutProcess, ...new Set(pids.filter((pid) => pid > 0))],
     prepared,

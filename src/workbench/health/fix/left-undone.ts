@@ -2,11 +2,17 @@
 
 import type { QueryResult } from '../../../shared/results/query-result'
 
+export const NO_LONGER_TRUE =
+  'Nothing was done: this has changed since the checks ran. They look again now.'
+
 /** What to tell the user; undefined when the statement did its work. */
 export function leftUndone({
+  columns,
   rows,
   notices = [],
-}: Pick<QueryResult, 'rows' | 'notices'>): string | undefined {
+}: Pick<QueryResult, 'columns' | 'rows' | 'notices'>): string | undefined {
+  // A fix chooses what it acts on by the reason for it.
+  if (columns.length > 0 && rows.length === 0) return NO_LONGER_TRUE
   // pg_cancel_backend and pg_terminate_backend return false when the session no longer exists.
   if (rows.length === 1 && rows[0]?.[0] === false) {
     return 'The server found nothing to do. The session may have ended already.'

@@ -9,7 +9,7 @@ import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
 import { refusalElsewhere } from '../../structure/refusal-elsewhere'
 import type { HealthFix } from '../result/health-result'
-import { leftUndone } from './left-undone'
+import { leftUndone, NO_LONGER_TRUE } from './left-undone'
 
 export type FixRun =
   | { readonly state: 'idle' }
@@ -35,7 +35,7 @@ export function useFixRun({ fix, connection, onStart, onEnd }: FixRunOptions) {
   const isSending = useRef(false)
 
   async function start(): Promise<void> {
-    const { label, sql } = fix.action
+    const { label, sql, reason } = fix.action
     const { confirmUserSqlDetailed } = useSession.getState()
     setRun({ state: 'asking' })
     const answer = await confirmUserSqlDetailed(sql, { force: true, summary: label })
@@ -49,6 +49,12 @@ export function useFixRun({ fix, connection, onStart, onEnd }: FixRunOptions) {
     isSending.current = true
     onStart()
     try {
+      if (reason !== undefined) {
+        const refusal = refusalElsewhere(connection)
+        if (refusal !== undefined) throw new Error(refusal)
+        const { rows } = await ipc.query.sideband(reason)
+        if (rows[0]?.[0] !== true) throw new Error(NO_LONGER_TRUE)
+      }
       // One by one: PostgreSQL takes a VACUUM or a concurrent index build only by itself.
       for (const statement of splitSqlStatements(sql, 'postgres')) {
         if (isCancelled.current) return setRun(CANCELLED)

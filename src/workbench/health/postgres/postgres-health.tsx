@@ -8,6 +8,7 @@ import { ScrollBody } from '../../ui/scroll-body'
 import { Segmented, type SegmentedOption } from '../../ui/segmented'
 import { SectionHeading } from '../../ui/section-heading'
 import { ActivityPanel } from '../activity/activity-panel'
+import { LastRead } from '../activity/last-read'
 import { FixDialog } from '../fix/fix-dialog'
 import type { HealthScreenProps } from '../health-screens'
 import { CheckSection } from '../result/check-section'
@@ -71,9 +72,17 @@ export function PostgresHealth({ refreshes }: HealthScreenProps) {
       </div>
       <div
         ref={tabs}
-        className={cn('shrink-0 border-b border-line px-3 pb-2', tab === 'activity' && 'low:pt-2')}
+        className={cn(
+          'flex shrink-0 items-center justify-between gap-3 border-b border-line px-3 pb-2',
+          tab === 'activity' && 'low:pt-2',
+        )}
       >
         <Segmented ariaLabel="Health sections" options={TABS} value={tab} onChange={setTab} />
+        {checks.readAt && tab !== 'activity' && (
+          <span className="truncate text-12 text-fg-2 tabular-nums">
+            <LastRead at={checks.readAt} />
+          </span>
+        )}
       </div>
       <div className={cn('min-h-0 flex-1 flex-col', tab === 'activity' ? 'flex' : 'hidden')}>
         <ActivityPanel isShown={tab === 'activity'} />

@@ -13,6 +13,7 @@ export interface PgChecks {
   readonly results: CheckResults // by check; those of the last run until new ones arrive
   readonly statements: StatementsOutcome | undefined
   readonly isRunning: boolean
+  readonly readAt: Date | undefined // when the last complete run began
   readonly start: () => void // ends a run that is under way
   readonly stop: () => void
 }
@@ -23,6 +24,7 @@ export function usePgChecks(): PgChecks {
   const [results, setResults] = useState<CheckResults>({})
   const [statements, setStatements] = useState<StatementsOutcome>()
   const [isRunning, setRunning] = useState(false)
+  const [readAt, setReadAt] = useState<Date>()
 
   const stop = useCallback(() => {
     newestRun.current++
@@ -34,6 +36,7 @@ export function usePgChecks(): PgChecks {
     const run = ++newestRun.current
     const isNewest = () => run === newestRun.current
     setRunning(true)
+    const begunAt = new Date()
     const runCheck = beginChecks()
     void (async () => {
       for (const check of PG_CHECKS) {
@@ -44,6 +47,7 @@ export function usePgChecks(): PgChecks {
       const outcome = await readStatements(readForCheck)
       if (!isNewest()) return
       setStatements(outcome)
+      setReadAt(begunAt)
       setRunning(false)
     })()
   }, [])
@@ -57,5 +61,5 @@ export function usePgChecks(): PgChecks {
     }
   }, [start, stop])
 
-  return { results, statements, isRunning, start, stop }
+  return { results, statements, isRunning, readAt, start, stop }
 }

@@ -33,6 +33,7 @@ export interface HealthFinding {
 export interface FindingAction {
   readonly label: string
   readonly sql?: string
+  readonly reason?: string // a query, asked right before, which returns true while the finding does
   readonly note?: string
   readonly destructive?: boolean // drops something, or ends what someone else is doing
 }

@@ -101,8 +101,13 @@ function duplicateFinding(one: ComparedIndex, other: ComparedIndex): HealthFindi
     status: 'warn',
     title: `${schema}.${name} duplicates ${kept.name}`,
     evidence: `Identical definition on ${table}; wastes ${size} and slows writes. ${definition}`,
-    action: dropAction('Drop duplicate', dropped),
+    action: dropAction('Drop duplicate', dropped, stillServes(kept)),
   }
+}
+
+/** Whoever followed another finding may have dropped the index that is to stay. */
+function stillServes({ oid }: ExistingIndex): string {
+  return `EXISTS (SELECT 1 FROM pg_index WHERE indexrelid = ${oid} AND indisvalid)`
 }
 
 function overlapFinding(short: ComparedIndex, long: ComparedIndex): HealthFinding {
@@ -112,6 +117,6 @@ function overlapFinding(short: ComparedIndex, long: ComparedIndex): HealthFindin
     status: 'warn',
     title: `${schema}.${name} overlaps ${long.name}`,
     evidence: `Its columns are a leading prefix of ${long.name} on ${table}, so ${long.name} can serve the same lookups. Frees ${size}. ${definition}`,
-    action: dropAction('Drop overlapping index', short),
+    action: dropAction('Drop overlapping index', short, stillServes(long)),
   }
 }

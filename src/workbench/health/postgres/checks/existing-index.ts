@@ -1,11 +1,13 @@
 // The index that a check has found: where it is, how large, and how it can be dropped.
 
+import { singleQuoted } from '../../../../shared/engines/text-literals'
 import { qualifiedName } from '../../../../shared/sql/postgres-names'
 import { isTrue, numberOf, textOf, type CheckRow } from '../../result/cell-values'
 import { sizeText } from '../../result/figures'
 import type { FindingAction } from '../../result/health-result'
 
 export interface ExistingIndex {
+  readonly oid: number // another one as soon as it is built anew
   readonly schema: string
   readonly table: string
   readonly name: string
@@ -16,7 +18,7 @@ export interface ExistingIndex {
 }
 
 /** Columns that `existingIndex` reads, beside the names; `c` is the row of the index in pg_class. */
-export const INDEX_COLUMNS = `c.relkind = 'I' AS is_partitioned,
+export const INDEX_COLUMNS = `c.oid AS index_oid, c.relkind = 'I' AS is_partitioned,
   coalesce((SELECT inhparent::regclass::text FROM pg_inherits WHERE inhrelid = c.oid), '') AS attached_to,
   CASE WHEN c.relkind = 'I' THEN
     (SELECT sum(pg_relation_size(relid))::bigint FROM pg_partition_tree(c.oid))
@@ -35,6 +37,7 @@ export function servesForeignKeys(index: string): string {
 
 export function existingIndex(row: CheckRow): ExistingIndex {
   return {
+    oid: numberOf(row.index_oid),
     schema: textOf(row.schema_name),
     table: textOf(row.table_name),
     name: textOf(row.index_name),
@@ -45,14 +48,19 @@ export function existingIndex(row: CheckRow): ExistingIndex {
   }
 }
 
-/** Drops the index without blocking writes, except on a partitioned table, where the server has no such way. */
-export function dropAction(label: string, index: ExistingIndex): FindingAction {
-  const { schema, name, isPartitioned, attachedTo } = index
+/**
+ * Drops the index without blocking writes, except on a partitioned table, where the server has no such way.
+ * `reason` is an SQL condition on it, the row `i` of pg_index, that has to be true just before.
+ */
+export function dropAction(label: string, index: ExistingIndex, reason: string): FindingAction {
+  const { oid, schema, name, isPartitioned, attachedTo } = index
   if (attachedTo) return { label, note: `It is part of ${attachedTo} and can only go with it.` }
   const how = isPartitioned ? '' : ' CONCURRENTLY'
   const sql = `DROP INDEX${how} IF EXISTS ${qualifiedName(schema, name)};`
   return {
     ...{ label, sql, destructive: true },
+    reason: `SELECT EXISTS (SELECT 1 FROM pg_index i WHERE i.indexrelid = ${oid}
+  AND i.indexrelid = to_regclass(${singleQuoted(qualifiedName(schema, name))}) AND ${reason})`,
     ...(isPartitioned && { note: 'Queries and writes of the whole table wait for the drop.' }),
   }
 }

@@ -6,19 +6,21 @@ import type { PgCheck } from '../pg-check'
 import { ofUsers } from '../system-schemas'
 import { dropAction, existingIndex, INDEX_COLUMNS } from './existing-index'
 
+// An index is invalid while it is built, too, and dropping it would end the build. Several are built
+// together for one table; and for the build of another role the server does not say which table it is.
+const LEFT_BEHIND = `NOT i.indisvalid AND NOT EXISTS (
+  SELECT 1 FROM pg_stat_progress_create_index p
+  WHERE p.datname = current_database() AND (p.relid = i.indrelid OR p.relid IS NULL))`
+
 export const invalidIndexes: PgCheck = {
   id: 'idx-invalid',
   title: 'Invalid indexes',
   tab: 'indexes',
   tile: 'Unused / duplicate indexes',
-  // An index is invalid while it is built, too, and dropping it would end the build. Several are built
-  // together for one table; and for the build of another role the server does not say which table it is.
   sql: `SELECT n.nspname AS schema_name, t.relname AS table_name, c.relname AS index_name, ${INDEX_COLUMNS}
 FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid JOIN pg_class t ON t.oid = i.indrelid
   JOIN pg_namespace n ON n.oid = t.relnamespace
-WHERE NOT i.indisvalid AND ${ofUsers('n.nspname')} AND NOT EXISTS (
-  SELECT 1 FROM pg_stat_progress_create_index p
-  WHERE p.datname = current_database() AND (p.relid = i.indrelid OR p.relid IS NULL))
+WHERE ${LEFT_BEHIND} AND ${ofUsers('n.nspname')}
 ORDER BY 1, 2, 3`,
   interpret(rows) {
     const findings = rows.map(invalidFinding)
@@ -41,6 +43,6 @@ function invalidFinding(row: CheckRow): HealthFinding {
     status: 'crit',
     title: `${schema}.${name} is invalid`,
     evidence: `${reason} ${definition}`,
-    action: dropAction('Drop invalid index', index),
+    action: dropAction('Drop invalid index', index, LEFT_BEHIND),
   }
 }

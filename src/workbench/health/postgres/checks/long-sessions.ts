@@ -1,6 +1,7 @@
 // Which sessions have been running, or idle in a transaction, for too long? Their old snapshots keep vacuum
 // from cleaning up, and their locks hold up everyone else.
 
+import { endingSql, momentsOf, MOMENT_COLUMNS } from '../../activity/same-session'
 import { numberOf, textOf, type CheckRow } from '../../result/cell-values'
 import { timeText } from '../../result/figures'
 import { worstStatus, type HealthFinding } from '../../result/health-result'
@@ -19,7 +20,7 @@ export const longSessions: PgCheck = {
   readsSessions: true,
   params: [LONG_QUERY_SECONDS, LONG_IDLE_SECONDS],
   sql: `SELECT pid, usename AS user_name, datname, state, application_name, left(query, 400) AS query,
-  xact_start IS NOT NULL AS in_txn,
+  ${MOMENT_COLUMNS},
   extract(epoch FROM clock_timestamp() -
     CASE WHEN state = 'active' THEN query_start ELSE state_change END)::float8 AS age_s
 FROM pg_stat_activity
@@ -38,6 +39,7 @@ ORDER BY age_s DESC LIMIT 50`,
 
 function sessionFinding(row: CheckRow): HealthFinding {
   const pid = numberOf(row.pid)
+  const { state_change } = momentsOf(row)
   const seconds = numberOf(row.age_s)
   const age = timeText(seconds * 1_000)
   const isIdle = textOf(row.state).startsWith('idle in transaction')
@@ -53,7 +55,7 @@ function sessionFinding(row: CheckRow): HealthFinding {
         statement,
         action: {
           label: 'Terminate session',
-          sql: `SELECT pg_catalog.pg_terminate_backend(${pid});`,
+          sql: `${endingSql('terminate', pid, { state_change })};`,
           destructive: true,
         },
       }
@@ -65,7 +67,7 @@ function sessionFinding(row: CheckRow): HealthFinding {
         statement,
         action: {
           label: 'Cancel query',
-          sql: `SELECT pg_catalog.pg_cancel_backend(${pid});`,
+          sql: `${endingSql('cancel', pid, { state_change })};`,
           destructive: true,
         },
       }

@@ -12,7 +12,7 @@ import { openRows } from '../../../../shared/results/open-rows'
 import { splitSqlStatements } from '../../../../shared/sql/split-statements'
 import { leftUndone } from '../../fix/left-undone'
 import { rowRecords } from '../../result/cell-values'
-import type { HealthCheckResult } from '../../result/health-result'
+import type { FindingAction, HealthCheckResult } from '../../result/health-result'
 import { beginChecks, type ReadForCheck } from '../pg-check'
 import { longSessions } from './long-sessions'
 import { PG_CHECKS } from './pg-checks'
@@ -35,6 +35,12 @@ async function found(id: string): Promise<string[]> {
   return (await check(id)).findings.map(({ status, title }) => `${status}: ${title}`)
 }
 
+async function isTrueStill({ reason }: FindingAction): Promise<unknown> {
+  if (reason === undefined) return true
+  const { result } = await worker.ask('sidebandQuery', { sql: reason })
+  return openRows(result).rows[0]?.[0]
+}
+
 /**
  * Runs the fixes of a check until it has none left. A VACUUM may have to be repeated: sessions of other tests
  * on the same server can hold dead rows back for a while.
@@ -43,9 +49,10 @@ async function mend(id: string): Promise<HealthCheckResult> {
   return vi.waitFor(
     async () => {
       const result = await check(id)
-      const fix = result.findings.find(({ action }) => action?.sql)?.action?.sql
-      if (fix === undefined) return result
-      for (const sql of splitSqlStatements(fix, 'postgres')) {
+      const fix = result.findings.find(({ action }) => action?.sql)?.action
+      if (fix?.sql === undefined) return result
+      expect(await isTrueStill(fix)).toBe(true)
+      for (const sql of splitSqlStatements(fix.sql, 'postgres')) {
         await worker.ask('sidebandQuery', { sql, isChange: true })
       }
       throw new Error(`After its fix ${id} still finds: ${result.findings[0]!.title}`)
@@ -189,6 +196,32 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {
     expect(await onServer(`SELECT FROM pg_replication_slots WHERE slot_name = '${slot}'`)).toEqual(
       [],
     )
+  })
+
+  test('a fix whose reason is gone does nothing', async () => {
+    const busy = new pg.Client({ ...servers[server], database })
+    await busy.connect()
+    await busy.query('BEGIN')
+    const { findings } = await beginChecks(read)({ ...longSessions, params: [0, 0] })
+    const { action } = findings.find(({ evidence }) => evidence.includes(database))!
+    await busy.query('COMMIT; BEGIN')
+    const { result } = await worker.ask('sidebandQuery', { sql: action!.sql!, isChange: true })
+    expect(leftUndone(openRows(result))).toContain('Nothing was done')
+    await busy.query('COMMIT')
+
+    await onServer('CREATE TABLE t (a int); INSERT INTO t VALUES (1), (1)')
+    await onServer('CREATE UNIQUE INDEX CONCURRENTLY broken ON t (a)').catch(() => {})
+    const [broken] = (await check('idx-invalid')).findings
+    expect(await isTrueStill(broken!.action!)).toBe(true)
+    await onServer('DELETE FROM t')
+    await onServer('REINDEX INDEX CONCURRENTLY broken')
+    expect(await isTrueStill(broken!.action!)).toBe(false)
+
+    await onServer('CREATE INDEX one ON t (a); CREATE INDEX two ON t (a); DROP INDEX broken')
+    const [twin] = (await check('idx-duplicate')).findings
+    await onServer('DROP INDEX one')
+    expect(await isTrueStill(twin!.action!)).toBe(false)
+    await busy.end()
   })
 
   test('a healthy database raises no alarm', async () => {

@@ -13,7 +13,7 @@ export const replicationSlots: PgCheck = {
   title: 'Replication slots',
   tab: 'overview',
   tile: 'Replication',
-  sql: `SELECT slot_name, slot_type, active, wal_status,
+  sql: `SELECT slot_name, slot_type, active, wal_status, restart_lsn::text AS restart_lsn,
   CASE WHEN restart_lsn IS NULL THEN NULL
     WHEN pg_is_in_recovery() THEN pg_wal_lsn_diff(pg_last_wal_replay_lsn(), restart_lsn)
     ELSE pg_wal_lsn_diff(pg_current_wal_lsn(), restart_lsn) END AS retained_bytes
@@ -43,7 +43,10 @@ function slotFinding(row: CheckRow): HealthFinding | undefined {
       evidence: `${textOf(row.slot_type)} slot, ${size === null ? 'no restart_lsn' : `${size} of WAL retained`}. An inactive slot makes pg_wal grow until the disk fills.`,
       action: {
         label: 'Drop slot',
-        sql: `SELECT pg_drop_replication_slot(${singleQuoted(name)});`,
+        // Somebody may have read from it meanwhile.
+        sql: `SELECT pg_drop_replication_slot(slot_name) FROM pg_replication_slots
+WHERE slot_name = ${singleQuoted(name)} AND NOT active
+  AND restart_lsn ${row.restart_lsn ? `= ${singleQuoted(textOf(row.restart_lsn))}` : 'IS NULL'};`,
         destructive: true,
       },
     }

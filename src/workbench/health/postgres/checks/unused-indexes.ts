@@ -7,6 +7,7 @@ import type { PgCheck } from '../pg-check'
 import { ofUsers } from '../system-schemas'
 import { dropAction, existingIndex, INDEX_COLUMNS, servesForeignKeys } from './existing-index'
 
+const STILL_UNUSED = 'i.indisvalid AND pg_stat_get_numscans(i.indexrelid) = 0'
 const WORTH_A_WARNING_BYTES = 1024 ** 2
 
 export const unusedIndexes: PgCheck = {
@@ -63,6 +64,6 @@ function unusedFinding(row: CheckRow): HealthFinding {
     status: isWorthIt ? 'warn' : 'ok',
     title: `${schema}.${name} is never used`,
     evidence: `0 scans since stats reset on ${table}; occupies ${size}. ${use}${others}${definition}`,
-    action: dropAction('Drop index', index),
+    action: dropAction('Drop index', index, STILL_UNUSED),
   }
 }

@@ -1,11 +1,12 @@
 // Runs PostgreSQL's checks, one query at a time to spare the server, and shows each result as it arrives.
 
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { HealthCheckResult } from '../result/health-result'
 import { readStatements } from '../statements/read-statements'
 import { PG_CHECKS } from './checks/pg-checks'
 import { beginChecks, readForCheck } from './pg-check'
 import type { StatementsOutcome } from './pg-panels'
+import { withoutConflicts } from './without-conflicts'
 
 export type CheckResults = Readonly<Record<string, HealthCheckResult>>
 
@@ -25,6 +26,8 @@ export function usePgChecks(): PgChecks {
   const [statements, setStatements] = useState<StatementsOutcome>()
   const [isRunning, setRunning] = useState(false)
   const [readAt, setReadAt] = useState<Date>()
+
+  const shown = useMemo(() => withoutConflicts(results), [results])
 
   const stop = useCallback(() => {
     newestRun.current++
@@ -61,5 +64,5 @@ export function usePgChecks(): PgChecks {
     }
   }, [start, stop])
 
-  return { results, statements, isRunning, readAt, start, stop }
+  return { results: shown, statements, isRunning, readAt, start, stop }
 }

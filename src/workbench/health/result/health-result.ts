@@ -26,6 +26,7 @@ export interface HealthFinding {
   readonly title: string
   readonly evidence: string
   readonly statement?: string // of another session, which an audience does not read
+  readonly needs?: string // the index that takes over from the one that the action drops
   readonly action?: FindingAction
 }
 

@@ -1,6 +1,6 @@
 // Which indexes could go, because another one on the same table serves all that they serve?
 
-import { isTrue, textOf, type CheckRow } from '../../result/cell-values'
+import { isTrue, numberOf, textOf, type CheckRow } from '../../result/cell-values'
 import { groupBy } from '../../../base/group-by'
 import type { HealthFinding } from '../../result/health-result'
 import type { PgCheck } from '../pg-check'
@@ -20,6 +20,9 @@ export const duplicateIndexes: PgCheck = {
   coalesce(pg_get_expr(i.indexprs, i.indrelid), '') AS expressions,
   i.indisunique AS is_unique, i.indisprimary AS is_primary,
   EXISTS (SELECT 1 FROM pg_constraint k WHERE k.conindid = i.indexrelid) AS backs_constraint,
+  CASE WHEN c.relkind = 'I' THEN
+    (SELECT sum(pg_stat_get_numscans(relid)) FROM pg_partition_tree(c.oid))::bigint
+    ELSE pg_stat_get_numscans(c.oid) END AS scans,
   ${INDEX_COLUMNS}
 FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid JOIN pg_class t ON t.oid = i.indrelid
   JOIN pg_namespace n ON n.oid = t.relnamespace JOIN pg_am am ON am.oid = c.relam
@@ -41,6 +44,7 @@ interface ComparedIndex extends ExistingIndex {
   readonly method: string
   readonly columns: readonly (readonly string[])[] // their numbers, operators, collations and orders
   readonly rest: string // the condition and expressions, compared as a whole
+  readonly scans: number // by queries, since the statistics were last reset
   readonly isProtected: boolean // does more than speed up queries, such as keeping a key unique
 }
 
@@ -54,6 +58,7 @@ function comparedIndex(row: CheckRow): ComparedIndex {
     method: textOf(row.method),
     columns: [row.keys, row.opclasses, row.collations, row.options].map(list),
     rest: JSON.stringify([textOf(row.predicate), textOf(row.expressions)]),
+    scans: numberOf(row.scans),
     isProtected,
   }
 }
@@ -82,7 +87,9 @@ function comparison(one: ComparedIndex, other: ComparedIndex): HealthFinding | u
     return one.name < other.name ? duplicateFinding(one, other) : undefined
   }
   const isLeading = keys.length < otherKeys.length && startsWith(other, one, keys.length)
-  return isLeading && !one.isProtected ? overlapFinding(one, other) : undefined
+  // If only the shorter one is used, the longer one is what could go.
+  const isIdle = other.scans === 0 && one.scans > 0 && !other.isProtected
+  return isLeading && !one.isProtected && !isIdle ? overlapFinding(one, other) : undefined
 }
 
 /** Whether the first `count` columns of the longer index are those of the shorter one. */
@@ -93,7 +100,9 @@ function startsWith(longer: ComparedIndex, shorter: ComparedIndex, count: number
 }
 
 function duplicateFinding(one: ComparedIndex, other: ComparedIndex): HealthFinding | undefined {
-  const [kept, dropped] = other.isProtected && !one.isProtected ? [other, one] : [one, other]
+  const isOtherKept =
+    one.isProtected === other.isProtected ? other.scans > one.scans : other.isProtected
+  const [kept, dropped] = isOtherKept ? [other, one] : [one, other]
   if (dropped.isProtected) return undefined
   const { schema, table, name, size, definition } = dropped
   return {
@@ -101,6 +110,7 @@ function duplicateFinding(one: ComparedIndex, other: ComparedIndex): HealthFindi
     status: 'warn',
     title: `${schema}.${name} duplicates ${kept.name}`,
     evidence: `Identical definition on ${table}; wastes ${size} and slows writes. ${definition}`,
+    needs: `${kept.schema}.${kept.name}`,
     action: dropAction('Drop duplicate', dropped, stillServes(kept)),
   }
 }
@@ -117,6 +127,7 @@ function overlapFinding(short: ComparedIndex, long: ComparedIndex): HealthFindin
     status: 'warn',
     title: `${schema}.${name} overlaps ${long.name}`,
     evidence: `Its columns are a leading prefix of ${long.name} on ${table}, so ${long.name} can serve the same lookups. Frees ${size}. ${definition}`,
+    needs: `${long.schema}.${long.name}`,
     action: dropAction('Drop overlapping index', short, stillServes(long)),
   }
 }

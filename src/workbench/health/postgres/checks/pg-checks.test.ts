@@ -14,6 +14,7 @@ import { leftUndone } from '../../fix/left-undone'
 import { rowRecords } from '../../result/cell-values'
 import type { FindingAction, HealthCheckResult } from '../../result/health-result'
 import { beginChecks, type ReadForCheck } from '../pg-check'
+import { withoutConflicts } from '../without-conflicts'
 import { longSessions } from './long-sessions'
 import { PG_CHECKS } from './pg-checks'
 
@@ -222,6 +223,32 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {
     await onServer('DROP INDEX one')
     expect(await isTrueStill(twin!.action!)).toBe(false)
     await busy.end()
+  })
+
+  test('the last index of a column is never offered, whichever findings are followed', async () => {
+    await onServer(`CREATE TABLE events (account int, at int);
+      INSERT INTO events SELECT n, n FROM generate_series(1, 20000) n;
+      CREATE INDEX first ON events (account); CREATE INDEX second ON events (account)`)
+    await onServer('VACUUM ANALYZE events')
+    const offered = async () => {
+      const ids = ['idx-unused', 'idx-duplicate']
+      const results = new Map<string, HealthCheckResult>()
+      for (const id of ids) results.set(id, await check(id))
+      return Object.values(withoutConflicts(Object.fromEntries(results)))
+        .flatMap(({ findings }) => findings)
+        .flatMap(({ id, action }) => (action?.sql === undefined ? [] : id))
+    }
+    expect(await offered()).toEqual(['unused:public.second', 'dup:public.second'])
+
+    await onServer('SELECT FROM events WHERE account = 3')
+    const scans = `SELECT indexrelname AS name FROM pg_stat_user_indexes WHERE relname = 'events'`
+    await vi.waitUntil(async () => (await onServer(`${scans} AND idx_scan > 0`)).length > 0)
+    const [idle] = await onServer(`${scans} AND idx_scan = 0`)
+    const name = String(idle!.name)
+    expect(await offered()).toEqual([`unused:public.${name}`, `dup:public.${name}`])
+
+    await onServer(`DROP INDEX ${name}; CREATE INDEX wide ON events (account, at)`)
+    expect(await offered()).toEqual(['unused:public.wide'])
   })
 
   test('a healthy database raises no alarm', async () => {

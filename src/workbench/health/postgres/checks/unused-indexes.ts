@@ -47,6 +47,8 @@ FROM (
   },
 }
 
+export const unusedId = (index: string) => `unused:${index}`
+
 function unusedFinding(row: CheckRow): HealthFinding {
   const index = existingIndex(row)
   const { schema, table, name, size, definition } = index
@@ -60,7 +62,7 @@ function unusedFinding(row: CheckRow): HealthFinding {
   const isWorthIt =
     use === '' && !isUsedElsewhere && numberOf(row.size_bytes) >= WORTH_A_WARNING_BYTES
   return {
-    id: `unused:${schema}.${name}`,
+    id: unusedId(`${schema}.${name}`),
     status: isWorthIt ? 'warn' : 'ok',
     title: `${schema}.${name} is never used`,
     evidence: `0 scans since stats reset on ${table}; occupies ${size}. ${use}${others}${definition}`,

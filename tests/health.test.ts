@@ -49,6 +49,23 @@ test('a finding is mended, recorded, and gone from the next run', async () => {
   expect(audited).toMatchObject([{ source: 'health', outcome: 'ok' }])
 })
 
+test('a fix does not wait for our own transaction', async () => {
+  const { page } = app
+  await page.keyboard.press('Escape')
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.type('BEGIN')
+  await page.keyboard.press('Control+Enter')
+  await button('Roll back transaction').waitFor()
+  await button('Health advisor').last().click()
+  await page.getByRole('tab', { name: 'Indexes' }).click()
+  await button('Create index…').click()
+  await run()
+  await page.getByText('This would wait for your open transaction').waitFor()
+  await button('Close').click()
+  await button('Roll back transaction').click()
+  await button('Roll back transaction').waitFor({ state: 'detached' })
+})
+
 test('a fix that takes too long can be cancelled', async () => {
   const { page } = app
   const writer = new pg.Client({ ...servers.postgres18, database })

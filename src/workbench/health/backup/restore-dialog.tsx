@@ -10,6 +10,7 @@ import type { ConnectionConfig } from '../../../shared/connections/connection-co
 import { ipc } from '../../base/ipc'
 import { pathLabel } from '../../store/presentation/path-label'
 import { usePresenting } from '../../store/presentation/use-presenting'
+import { ownLocksRefusal } from '../../store/safe-mode/own-locks-refusal'
 import { noteChange } from '../../store/tables/outdated-tables'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
@@ -117,7 +118,11 @@ function RestoreForm({
     const request = restoreRequest(options, backup.path, database)
     const [into, from] = [database, shownPath].map((name) => JSON.stringify(name))
     const { confirmUserSqlDetailed } = useSession.getState()
-    setRefusal(undefined)
+    // In another database our transaction locks nothing.
+    const held =
+      database === databases.connected ? ownLocksRefusal(useSession.getState()) : undefined
+    setRefusal(held)
+    if (held !== undefined) return
     const answer = await confirmUserSqlDetailed(
       `pg_restore ${request.clean ? '--clean ' : ''}--dbname=${into} ${from}`,
       { force: true, summary: `Restore "${shownPath}" into database "${database}"` },

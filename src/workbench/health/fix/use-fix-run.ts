@@ -6,6 +6,7 @@ import type { ConnectionConfig } from '../../../shared/connections/connection-co
 import { errorText } from '../../../shared/errors/error-text'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { ipc } from '../../base/ipc'
+import { ownLocksRefusal } from '../../store/safe-mode/own-locks-refusal'
 import { useSession } from '../../store/use-session'
 import { refusalElsewhere } from '../../structure/refusal-elsewhere'
 import type { HealthFix } from '../result/health-result'
@@ -20,6 +21,7 @@ export type FixRun =
   | { readonly state: 'stopped'; readonly message: string } // the user decided against it
   | { readonly state: 'done' }
 
+const WAITS_FOR_NOBODY = /^(?:select|alter system)\b/i
 const REPEAT_CANCEL_MS = 500
 
 export interface FixRunOptions {
@@ -37,6 +39,8 @@ export function useFixRun({ fix, connection, onStart, onEnd }: FixRunOptions) {
   async function start(): Promise<void> {
     const { label, sql, reason } = fix.action
     const { confirmUserSqlDetailed } = useSession.getState()
+    const held = WAITS_FOR_NOBODY.test(sql) ? undefined : ownLocksRefusal(useSession.getState())
+    if (held !== undefined) return setRun({ state: 'failed', message: held })
     setRun({ state: 'asking' })
     const answer = await confirmUserSqlDetailed(sql, { force: true, summary: label })
     if (!answer.ok) {

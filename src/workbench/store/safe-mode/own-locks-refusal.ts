@@ -1,0 +1,17 @@
+// Why work that goes on beside the user's session must wait: the server would hold it up for as long as our own
+// transaction is open, and nobody would know what it waits for.
+
+import { safeRunPending } from '../safe-run/safe-run-state'
+import type { Session } from '../session'
+
+/** Undefined when no transaction of ours is open. */
+export function ownLocksRefusal({
+  safeRun,
+  txnState,
+}: Pick<Session, 'safeRun' | 'txnState'>): string | undefined {
+  if (safeRunPending(safeRun)) {
+    return 'This would wait for your Safe Run, which locks what it has changed. Decide about that first.'
+  }
+  if (txnState === 'none') return undefined
+  return 'This would wait for your open transaction, which locks what it has used. Commit or roll it back first.'
+}

@@ -84,8 +84,9 @@ function BackupForm({
   const objects = useBackupObjects()
   const [outputPath, setOutputPath] = useState('')
   const isRunning = isBusy(job)
-  const { format, scope, noOwner, noPrivileges } = options
+  const { format, scope, noPrivileges } = options
   const isPlain = format === 'plain'
+  const noOwner = isPlain && options.noOwner // an archive always holds the owners
   const gzip = isPlain && options.gzip
 
   const canRun =
@@ -165,8 +166,13 @@ function BackupForm({
         <FormRow label="Options">
           <Choices>
             <CheckLine
-              label="No owner (skip ownership commands)"
-              checked={noOwner}
+              label={
+                isPlain
+                  ? 'No owner (skip ownership commands)'
+                  : 'No owner: choose it when you restore'
+              }
+              disabled={!isPlain}
+              checked={options.noOwner}
               onChange={(value) => change({ noOwner: value })}
             />
             <CheckLine

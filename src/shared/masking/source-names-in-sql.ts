@@ -173,6 +173,7 @@ class Sources {
   readonly #columns = new Set<string>() // of all these tables, in lower case
   readonly #views: ReadonlySet<string>
   #queryNames: ReadonlySet<string> | undefined
+  #pivoted: Source[] | undefined // where the columns come from that a PIVOT adds
 
   constructor(
     private readonly tokens: readonly Token[],
@@ -200,18 +201,20 @@ class Sources {
     tokens.forEach((_, at) => this.#noteTable(at))
     tokens.forEach((_, at) => this.#noteAlias(at))
     tokens.forEach((_, at) => this.#noteList(at))
+    tokens.forEach((_, at) => this.#notePivot(at))
     for (const query of this.#queries.keys()) this.#noteNames(query)
     for (const call of this.#tableCalls) this.#noteTableCall(call)
   }
 
   /** Returns the sources of a column of the result, also those behind its other names. */
   of({ name, sourceName }: ColumnMeta, index: number, count: number): ColumnSource[] {
-    const own: Source = { name, isComputed: false }
+    const isPivoted = this.#pivoted !== undefined && !this.#columns.has(name.toLowerCase())
+    const own: readonly Source[] = isPivoted ? this.#pivoted! : [{ name, isComputed: false }]
     const direct = this.#queries.has(WHOLE) ? this.#atOrNamed(name.toLowerCase(), index, count) : []
     const isExplained = direct !== undefined && this.#queries.has(WHOLE)
     const left: Source[] = [
       ...(direct ?? []),
-      ...(this.#named.get(name.toLowerCase()) ?? (isExplained ? [] : [own])),
+      ...(this.#named.get(name.toLowerCase()) ?? (isExplained ? [] : own)),
       ...(sourceName === undefined ? [] : [{ name: sourceName, isComputed: false }]),
     ].reverse()
     const found = new Map<string, ColumnSource>()
@@ -349,6 +352,24 @@ class Sources {
     }
   }
 
+  /** `PIVOT orders ON status USING sum(total)`, and `PIVOT (sum(total) FOR status IN ('open'))`. */
+  #notePivot(at: number): void {
+    const { word, depth } = this.tokens[at]!
+    if (!/^pivot(?:_wider)?$/.test(word)) return
+    let list = at + 1
+    if (this.tokens[list]?.text !== '(' || this.#queries.has(list)) {
+      while (
+        this.tokens[list] &&
+        this.tokens[list]!.depth >= depth &&
+        this.tokens[list]!.word !== 'using'
+      )
+        list++
+    }
+    const hasList = this.tokens[list]?.text === '(' || this.tokens[list]?.word === 'using'
+    const { items } = hasList ? this.#readList(list + 1) : { items: [] } // without a list, it counts
+    this.#pivoted = [...(this.#pivoted ?? []), ...items.flatMap(({ sources }) => sources)]
+  }
+
   /** `password AS p` and `password p`, wherever they stand, also in `* REPLACE (password AS p)`. */
   #noteAlias(at: number): void {
     const isWritten = this.tokens[at + 1]?.word === 'as'
@@ -387,6 +408,7 @@ class Sources {
     const found = close - open > LONGEST_CALL ? [ANY_COLUMN] : this.#sourcesIn(open + 1, close)
     const called = this.tokens[open - 1]!.word
     if (this.#functions.has(called)) found.push({ name: called, isComputed: true })
+    if (LISTS_FIELDS.test(called)) found.push(FIELD)
     const sources = found.map((source) =>
       source === ANY_COLUMN ? source : { ...source, isComputed: true },
     )
@@ -631,6 +653,7 @@ class Sources {
         if (this.#functions.has(word)) found.push({ name: text, isComputed: true })
         const isAny = LOOKS_UP.test(word) && !this.#writesAttribute(at + 1)
         if (isAny || word === 'columns') found.push(ANY_COLUMN)
+        if (LISTS_FIELDS.test(word)) found.push(FIELD)
       } else if (next === '.' && !/^\d/.test(this.tokens[at + 2]?.text ?? '')) {
         // DuckDB's `password.upper()`. A schema may stand there too.
         if (this.tokens[at + 3]?.text === '(')
@@ -739,6 +762,11 @@ const LONGEST_CALL = 100 // in tokens; many unclosed calls would otherwise each 
 /** What they return of a row still has the names of its columns. */
 const KEEPS_NAMES = /^(?:to_jsonb?|row_to_json|jsonb?_agg|array_agg|list|any_value|first|last)$/
 const LOOKS_UP = /^(?:dict|join)get/
+
+/** They return the values of a document without the names of its fields, one of which may hold a secret. */
+const LISTS_FIELDS =
+  /^(?:jsonb_each|json_each_text|jsonb_each_text|each|svals|avals|map_?values|jsonextractkeysandvalues\w*)$/
+const FIELD: Source = { name: SECRET, isComputed: true, isWord: true }
 
 /** Of many values, these tell only a number. */
 const SUMS_UP =

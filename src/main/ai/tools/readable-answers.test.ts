@@ -123,6 +123,7 @@ test('of PostgreSQL', async () => {
     },
     masked: {
       'SELECT nickname::text AS q FROM members': '"q":"Z•••"',
+      'SELECT value FROM jsonb_each_text(\'{"password":"Quokka1"}\')': '"value":"•••"',
       'SELECT option_name, option_value FROM information_schema.user_mapping_options': '•••',
       'SELECT hstore(m) AS h FROM members m': '"h":"•••"',
       'SELECT (each(hstore(m))).value AS v FROM members m': '"v":"•••"',
@@ -244,10 +245,15 @@ test('of data files', async () => {
     ],
   ])
   await expectAnswers({
-    readable: Object.fromEntries(ofFiles) as Answers,
+    readable: {
+      ...(Object.fromEntries(ofFiles) as Answers),
+      'FROM (PIVOT members ON team USING count(*) GROUP BY name) ORDER BY name':
+        '"name":"Ada","blue":1',
+    },
     masked: {
       "SELECT columns('pass.*') AS z FROM members": '"z":"•••"',
       'SELECT [x for x in [password]] AS q FROM members': '"q":"•••"',
+      'FROM (PIVOT members ON team USING first(password) GROUP BY id)': '"blue":"•••"',
       'SELECT token AS t FROM long': '"t":"•••"',
       'SELECT * REPLACE (password AS name) FROM members': '"name":"•••"',
       'SELECT * RENAME (password AS word) FROM members': '"word":"•••"',

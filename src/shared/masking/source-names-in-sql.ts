@@ -173,6 +173,7 @@ class Sources {
   readonly #columns = new Set<string>() // of all these tables, in lower case
   readonly #views: ReadonlySet<string>
   #queryNames: ReadonlySet<string> | undefined
+  #lists = 0 // of names that no SELECT gives
   #pivoted: Source[] | undefined // where the columns come from that a PIVOT adds
 
   constructor(
@@ -346,7 +347,8 @@ class Sources {
     const isList =
       this.tokens[at]!.word === 'with' ||
       (this.tokens[at]!.word === 'join' && this.tokens[at - 1]?.word === 'array')
-    if (!isList) return
+    // Of more, the names stay unexplained, and are masked.
+    if (!isList || ++this.#lists > MOST_LISTS) return
     for (const { name, sources } of this.#readList(at + 1).items) {
       if (name && sources.length > 0) this.#name(name, sources)
     }
@@ -511,7 +513,7 @@ class Sources {
   #readList(start: number): Branch {
     const depth = this.tokens[start]?.depth ?? 0
     const items: Item[] = []
-    const stars: { readonly at: number; readonly table: string | undefined }[] = []
+    const stars: { readonly at: number; readonly end: number; readonly isAlone: boolean }[] = []
     let from = start
     if (/^(?:distinct|all)$/.test(this.tokens[from]?.word ?? '')) from++
     if (this.tokens[from]?.word === 'on') from = (this.#closes.get(from + 1) ?? from) + 1
@@ -535,9 +537,7 @@ class Sources {
               return word === 'columns' && this.tokens[from + index + 1]?.text === '('
             })
           if (isStar) {
-            const isAlone = at === from + 1 || isQualified
-            const table = isQualified ? this.tokens[at - 3]!.word : this.#onlyTable(at, depth)
-            stars.push({ at: items.length, table: isAlone ? table : undefined })
+            stars.push({ at: items.length, end: at, isAlone: at === from + 1 || isQualified })
           }
           items.push({ ...this.#readItem(from, at), ...(isStar && { isStar }) })
         }
@@ -546,10 +546,12 @@ class Sources {
       if (isEnd) break
       if (token.text === '(') at = this.#closes.get(at)! - 1
     }
-    for (const { at, table } of stars.reverse()) {
-      const columns = this.#columnsBehind(table)
-      if (!columns) continue
-      items.splice(at, 1, ...columns.map((name) => ({ ...asItem(name) })))
+    // A list of thousands of stars is not written to be understood.
+    for (const { at, end, isAlone } of stars.length > MOST_STARS ? [] : stars.reverse()) {
+      const isQualified = this.tokens[end - 2]?.text === '.'
+      const table = isQualified ? this.tokens[end - 3]!.word : this.#onlyTable(end, depth)
+      const columns = isAlone ? this.#columnsBehind(table) : undefined
+      if (columns) items.splice(at, 1, ...columns.map(asItem))
     }
     return { items, isOpen: items.some(({ isStar }) => isStar) }
   }
@@ -752,6 +754,9 @@ function sourcesInBody(text = 'EXECUTE'): Source[] {
   const words = [...names].map((name) => ({ name, isComputed: true, isWord: true }) as const)
   return isOpen ? [...words, ANY_COLUMN] : words
 }
+
+const MOST_STARS = 20
+const MOST_LISTS = 100
 
 function asItem(column: string): Item {
   return { name: column.toLowerCase(), sources: [{ name: column, isComputed: false }] }

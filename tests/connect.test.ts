@@ -57,6 +57,14 @@ test('with the keyboard alone, after a wrong password', async () => {
   await expect.poll(savedNames).toEqual([`${database} on localhost`])
   expect(await openDatabase()).toBe(database)
   await app.page.getByText('TLS (if available)').waitFor({ state: 'attached' }) // this server has none
+
+  await keyboard.press('Control+k')
+  await app.page.getByRole('dialog').getByRole('combobox').waitFor()
+  await keyboard.type('new connection')
+  await keyboard.press('Enter')
+  await hasFocus('conn-host')
+  await keyboard.type('127.0.0.1') // replaces the proposed one
+  await expect.poll(() => app.page.locator('#conn-host').inputValue()).toBe('127.0.0.1')
 })
 
 test('with a pasted URL, through an SSH server that has to be confirmed', async () => {

@@ -82,7 +82,7 @@ export function buildMigration(diff: SchemaDiff, from: SchemaInfo, to: SchemaInf
     ...indexes.filter((index) => !isReferenced(index)).map(indexStatement),
     ...late.map(dropStatement),
   ]
-  return lines.join('\n') || '-- no changes'
+  return lines.join('\n') || '-- no changes in tables and columns'
 }
 
 function isDestructive({ droppedTables, kindChanges, changes }: SchemaDiff): boolean {

@@ -14,7 +14,7 @@ export function diffSummary(diff: SchemaDiff): string {
     ...counted(detached.length, 'detached'),
     ...counted(notCompared.length, `${plural(notCompared.length, 'schema')} not compared`),
   ]
-  return pieces.join(' · ') || 'no changes'
+  return pieces.join(' · ') || 'no changes in tables and columns'
 }
 
 function relationCounts(sign: '+' | '-', relations: readonly DiffRelation[]): string[] {

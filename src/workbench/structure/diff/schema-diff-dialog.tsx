@@ -31,6 +31,8 @@ import { computeDiff } from './compute-diff'
 import { diffSummary } from './diff-summary'
 import { useSnapshots } from './use-snapshots'
 
+const NOT_COMPARED =
+  'Not compared: keys, indexes, defaults, other constraints, triggers, functions, rights and the text of views.'
 const LIVE = '__live__'
 
 interface SchemaDiffDialogProps {
@@ -242,6 +244,13 @@ function Migration({ from, to }: { from: SchemaInfo | null; to: SchemaInfo | nul
           </IconButton>
         )}
       </Strip>
+      {made && (
+        <p className="border-b border-line px-3 py-1.5 text-12/4.5 text-fg-2">
+          Compared: which tables and views there are, and their columns by name, type and NOT NULL.
+          <br />
+          {NOT_COMPARED}
+        </p>
+      )}
       <div className="min-h-0 flex-1">
         <SqlCodeEditor
           readOnly

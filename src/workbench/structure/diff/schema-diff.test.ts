@@ -31,7 +31,13 @@ function compare(from: SchemaInfo, to: SchemaInfo) {
 }
 
 test.each<[string, Record<string, Relation>, Record<string, Relation>, string, string]>([
-  ['nothing', { t: {} }, { t: {} }, 'no changes', '-- no changes'],
+  [
+    'nothing',
+    { t: {} },
+    { t: {} },
+    'no changes in tables and columns',
+    '-- no changes in tables and columns',
+  ],
   [
     'NULL alone, which loses no data',
     { t: {} },

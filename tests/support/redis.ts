@@ -120,6 +120,30 @@ local function jsonCall(name, key, ...)
   return redis.pcall(name, key, ...)
 end`
 
+/**
+ * The servers here know no expiry of single hash fields, as newer ones do. A relay keeps the times in keys of their
+ * own, named after the field; HSET in a script ends the expiry, as it does there.
+ */
+export function startFieldExpiryRelay(server: Address): Promise<RedisRelay> {
+  return startRedisRelay(server, (words) => {
+    const [name, key = '', ...args] = words
+    if (name === 'HPEXPIRETIME') return ['MGET', `expiry:${args.at(-1)!}`]
+    if (name === 'HPEXPIREAT') return ['SET', `expiry:${args.at(-1)!}`, args[0]!]
+    if (name !== 'EVAL') return words
+    return [name, expiryInScripts + key.replaceAll('redis.pcall(', 'expiringCall('), ...args]
+  })
+}
+
+const expiryInScripts = `
+local function expiringCall(name, key, ...)
+  local args = {...}
+  local expiry = 'expiry:' .. tostring(args[#args])
+  if name == 'HPEXPIRETIME' then return {tonumber(redis.pcall('GET', expiry) or -1)} end
+  if name == 'HPEXPIREAT' then return redis.pcall('SET', expiry, args[1]) end
+  if name == 'HSET' then redis.pcall('DEL', 'expiry:' .. args[1]) end
+  return redis.pcall(name, key, ...)
+end`
+
 /** In Latin-1, so that every character is one byte. */
 function parseCommands(text: string): { commands: string[][]; rest: string } {
   const commands: string[][] = []

@@ -2,6 +2,8 @@
 // client can come between.
 
 import { runTransaction, send, type Command, type RedisClient, type Word } from './commands'
+import { isRefusal } from './is-refusal'
+import { asNumber } from './replies'
 
 /** A command on the key, which is its first argument and is left out here. */
 export type KeyCommand = readonly [name: string, ...args: Word[]]
@@ -15,6 +17,13 @@ export interface CheckedChange {
   readonly key: Word
   readonly checks: readonly Check[]
   readonly commands: readonly KeyCommand[]
+  readonly keepExpiry?: FieldExpiry
+}
+
+/** A hash field that has an expiry of its own, and the field that has it after the change. */
+export interface FieldExpiry {
+  readonly from: Word
+  readonly to: Word
 }
 
 /** Either the reply of the last command, or the check that failed, with what the server has to say there. */
@@ -25,13 +34,15 @@ export async function changeChecked(
   client: RedisClient,
   change: CheckedChange,
 ): Promise<ChangeOutcome> {
-  const { key, checks, commands } = change
-  if (checks.length === 0 && commands.length === 1) return changeInSteps(client, change)
+  const { key, checks, commands, keepExpiry } = change
+  const isPlain = checks.length === 0 && commands.length === 1 && !keepExpiry
+  if (isPlain) return changeInSteps(client, change)
   const words = [
     ...[
       checks.length,
       ...checks.flatMap(({ ask, expect }) => [...counted(ask), ...wanted(expect)]),
     ],
+    ...(keepExpiry ? [1, keepExpiry.from, keepExpiry.to] : [0]),
     ...commands.flatMap(counted),
   ]
   let answer: unknown
@@ -47,7 +58,8 @@ export async function changeChecked(
 }
 
 // The script gets each command behind its number of words, and each expected answer behind 1, or 0 when
-// there must be none.
+// there must be none. HSET ends the expiry of a field, so the script sets it again. It also does so before the
+// change, where it alters nothing, so that an account that may not set it is refused in time.
 const SCRIPT = `
 local at = 0
 local function word()
@@ -68,11 +80,26 @@ for check = 1, tonumber(word()) do
   local isAsExpected = isThere == (reply ~= false) and (not isThere or tostring(reply) == expected)
   if not isAsExpected then return {check, reply} end
 end
+local expiry, to = -1, nil
+local function expire(field)
+  return redis.pcall('HPEXPIREAT', KEYS[1], string.format('%.0f', expiry), 'FIELDS', 1, field)
+end
+if word() == '1' then
+  local from = word()
+  to = word()
+  local found = redis.pcall('HPEXPIRETIME', KEYS[1], 'FIELDS', 1, from)
+  local isUnknown = found.err and string.find(string.lower(found.err), 'unknown')
+  if found.err and not isUnknown then return found end
+  expiry = found[1] or -1
+  local refusal = expiry > 0 and expire(from)
+  if refusal and refusal.err then return refusal end
+end
 local reply, failure = false, false
 while at < #ARGV do
   reply, failure = call()
   if failure then return reply end
 end
+if expiry > 0 then expire(to) end
 return {0, reply}`
 
 function counted(command: KeyCommand): Word[] {
@@ -103,16 +130,31 @@ function isScriptRefused(error: unknown): boolean {
  */
 async function changeInSteps(
   client: RedisClient,
-  { key, checks, commands }: CheckedChange,
+  { key, checks, commands, keepExpiry }: CheckedChange,
 ): Promise<ChangeOutcome> {
   const onKey = ([name, ...args]: KeyCommand): Command => [name, key, ...args]
   for (const check of checks) {
     const found = await send(client, onKey(check.ask))
     if (!isSame(found, check.expect)) return { failed: check, found }
   }
-  const [only, ...others] = commands.map(onKey)
-  const replies = others.length > 0 ? await runTransaction(client, [only!, ...others]) : []
-  return { reply: others.length > 0 ? replies.at(-1) : await send(client, only!) }
+  const expiry = keepExpiry ? await readFieldExpiry(client, key, keepExpiry.from) : -1
+  const expire: KeyCommand[] =
+    keepExpiry && expiry > 0 ? [['HPEXPIREAT', expiry, 'FIELDS', 1, keepExpiry.to]] : []
+  const [only, ...others] = [...commands, ...expire].map(onKey)
+  if (others.length === 0) return { reply: await send(client, only!) }
+  const replies = await runTransaction(client, [only!, ...others])
+  return { reply: replies[commands.length - 1] }
+}
+
+/** Returns the time in milliseconds, or a negative number. Servers before 7.4 know no expiry of fields. */
+async function readFieldExpiry(client: RedisClient, key: Word, field: Word): Promise<number> {
+  try {
+    const found = await send(client, ['HPEXPIRETIME', key, 'FIELDS', 1, field])
+    return asNumber((found as unknown[] | null)?.[0]) ?? -1
+  } catch (error) {
+    if (isRefusal(error, 'unknown command')) return -1
+    throw error
+  }
 }
 
 function isSame(found: unknown, expected: Word | null): boolean {

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'v
 import {
   openRedis,
   redisConfig,
+  startFieldExpiryRelay,
   startJsonRelay,
   startOwnRedis,
   startRedisRelay,
@@ -306,6 +307,29 @@ test.each(['with scripts', 'without'])(
     expect(await redis.ttl('text')).toEqual(about(100))
   },
 )
+
+test.each([
+  ['with scripts', '+@all'],
+  ['without', '-@scripting'],
+])('a hash field keeps its own expiry when it is edited or renamed, %s', async (way, right) => {
+  const user = { user: `expiring-${way.length}`, password: 'pw' }
+  await redis.acl('SETUSER', user.user, 'on', '>pw', '~*', '+@all', right)
+  onTestFinished(() => void redis.acl('DELUSER', user.user))
+  const { address } = await startFieldExpiryRelay(servers.redis)
+  await worker.ask('connect', { config: { ...connection, ...address, ...user } })
+  await redis.hset('hash', { otp: '1', name: 'Ada' })
+  await redis.set('expiry:otp', 4_102_444_800_123)
+  const hash = { key: 'hash', keyExists: true } as const
+  for (const op of [
+    { kind: 'hashSet', ...hash, field: 'otp', value: '2', was: '1' },
+    { kind: 'hashRename', ...hash, field: 'otp', newField: 'code' },
+    { kind: 'hashSet', ...hash, field: 'name', value: 'Bea', was: 'Ada' },
+  ] as RedisWriteOp[]) {
+    await write(op)
+  }
+  expect(await redis.hgetall('hash')).toEqual({ code: '2', name: 'Bea' })
+  expect(await redis.mget('expiry:code', 'expiry:name')).toEqual(['4102444800123', null])
+})
 
 async function fillSmallKeys(): Promise<void> {
   await redis.set('text', 'old', 'EX', 100)

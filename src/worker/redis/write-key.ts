@@ -1,7 +1,7 @@
 // Carries out the changes that the Redis screens ask for, and says why one could not be made.
 
 import type { RedisWriteConflict, RedisWriteOp } from '../../shared/redis/write-op'
-import { changeChecked, type Check, type KeyCommand } from './checked-change'
+import { changeChecked, type Check, type FieldExpiry, type KeyCommand } from './checked-change'
 import { keyWord, send, type RedisClient, type Word } from './commands'
 import { alreadyExists, copyKey } from './copy-key'
 import { createKey } from './create-key'
@@ -39,6 +39,7 @@ interface ValueChange {
   readonly commands: readonly KeyCommand[]
   readonly current?: KeyCommand // reads what the change replaces
   readonly rename?: Rename
+  readonly keepExpiry?: FieldExpiry
 }
 
 /** An element that takes a new name, which must be free. */
@@ -53,7 +54,10 @@ async function changeValue(
   client: RedisClient,
   op: ValueOp,
 ): Promise<RedisWriteConflict | undefined> {
-  const { type, commands, current, rename } = valueChange(op, await ownValue(client, op))
+  const { type, commands, current, rename, keepExpiry } = valueChange(
+    op,
+    await ownValue(client, op),
+  )
   const isOfType: Check = { ask: ['TYPE'], expect: type }
   const isSame: Check | false = current !== undefined &&
     op.was !== undefined && { ask: current, expect: op.was }
@@ -69,7 +73,7 @@ async function changeValue(
   )
 
   const key = keyWord(op.key)
-  const outcome = await changeChecked(client, { key, checks, commands }).catch(
+  const outcome = await changeChecked(client, { key, checks, commands, keepExpiry }).catch(
     async (error: unknown) => {
       const mayBeOld = op.kind === 'setString' && isRefusal(error, 'syntax error')
       if (!mayBeOld) throw error
@@ -116,7 +120,10 @@ function valueChange(op: ValueOp, ownValue: Word): ValueChange {
     }
     case 'hashSet': {
       const { field, value } = op
-      return { type: 'hash', current: ['HGET', field], commands: [['HSET', field, value]] }
+      return {
+        ...{ type: 'hash', current: ['HGET', field], commands: [['HSET', field, value]] },
+        keepExpiry: { from: field, to: field },
+      }
     }
     case 'hashDel':
       return { type: 'hash', current: ['HGET', op.field], commands: [['HDEL', op.field]] }
@@ -129,6 +136,7 @@ function valueChange(op: ValueOp, ownValue: Word): ValueChange {
           ['HSET', newField, value],
           ['HDEL', field],
         ],
+        keepExpiry: { from: field, to: newField },
       }
     }
     case 'listPush': {

@@ -1,17 +1,14 @@
 // What the file dialogs ask of a folder, as it runs in the file process. Failures are told in words for the user.
 
-import { mkdirSync, type Dirent, stat as statWithCallback } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { mkdirSync, statSync, type Dirent, type Stats } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, sep } from 'node:path'
-import { promisify } from 'node:util'
 import type { FolderEntry, FolderListing, FoundPath } from '../../shared/shell/ui-messages'
 import { askEach } from '../files/ask-each'
+import { stillWorking } from '../files/still-working'
 import { reasonOf } from './disk-failure'
 
 const MOST_COMPLETIONS = 40
-
-// For 50,000 files it takes a fifth of the time of its namesake in `node:fs/promises`.
-const stat = promisify(statWithCallback)
 
 export async function listFolder(folder: string, home: string): Promise<FolderListing> {
   const listed = await readEntries(folder)
@@ -35,7 +32,16 @@ async function readEntries(folder: string): Promise<Dirent[]> {
 /** Without links that lead nowhere, and without what is neither file nor folder. */
 async function describeAll(folder: string, listed: readonly Dirent[]): Promise<FolderEntry[]> {
   const paths = listed.map(({ name }) => join(folder, name))
-  const found = await askEach(paths, (path) => stat(path).catch(() => undefined))
+  // Files lie where their folder does, which has just answered; folders and links may lead to another drive.
+  const found = new Map<string, Stats | undefined>()
+  const elsewhere = paths.filter((path, index) => {
+    if (!listed[index]!.isFile()) return true
+    stillWorking()
+    found.set(path, statSync(path, { throwIfNoEntry: false }))
+    return false
+  })
+  const led = await askEach(elsewhere, (path) => stat(path).catch(() => undefined))
+  for (const [path, stats] of led) found.set(path, stats)
   return listed.flatMap((entry, index): FolderEntry[] => {
     const path = paths[index]!
     const stats = found.get(path)

@@ -10,6 +10,7 @@ const HELD =
 const runInFileProcess = [
   'src/{desktop,main}/**/*-disk.ts',
   'src/desktop/files/*.ts',
+  'src/main/backup/assert-own-files.ts',
   'src/main/workspace/{confine-path,known-files,read-workspace,text-file}.ts',
 ]
 const touchOnlyOwnFiles = [

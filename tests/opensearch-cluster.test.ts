@@ -85,3 +85,28 @@ test('an audience does not see where the cluster is', async () => {
   )
   expect(seen.join()).not.toContain('127.0.0.1')
 })
+
+test('a login that may search one index only gets there by its name', async () => {
+  const { page } = app
+  const reason = 'no permissions for [cluster:monitor] and User [name=shop]'
+  const json = { error: { type: 'security_exception', reason }, status: 403 }
+  cluster.answers.unshift(
+    [
+      /POST \/orders\/_search/,
+      {
+        json: {
+          hits: { total: 1, hits: [{ _index: 'orders', _id: '7', _source: { a: 'found it' } }] },
+        },
+      },
+    ],
+    [/_cat|_cluster|_resolve|_alias|_mapping/, { status: 403, json }],
+  )
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Control+Shift+M') // the audience has left
+  await page.getByRole('button', { name: 'Refresh', exact: true }).first().click()
+  await page.getByText('This login may not list the indices').waitFor()
+  await page.getByRole('searchbox', { name: 'Filter indices' }).fill('orders')
+  await page.keyboard.press('Enter')
+  await page.getByRole('textbox', { name: 'Query string' }).press('Enter')
+  await page.getByText('found it').first().waitFor()
+})

@@ -16,8 +16,16 @@ export const OsIndex = z.object({
   docsCount: wholeNumber,
   docsDeleted: wholeNumber,
   storeBytes: wholeNumber,
+  isNameOnly: z.boolean().optional(), // the login may not read the rest
 })
 export type OsIndex = z.infer<typeof OsIndex>
+
+/** Why the login may not read a part of the overview, in the cluster's words. */
+export const OsRefusals = z.object({
+  health: z.string().optional(), // with the number of nodes
+  indices: z.string().optional(), // the list holds the names that could be found in other ways
+})
+export type OsRefusals = z.infer<typeof OsRefusals>
 
 export const OsOverview = z.object({
   clusterName: z.string(),
@@ -26,6 +34,7 @@ export const OsOverview = z.object({
   health: z.string(),
   nodes: wholeNumber,
   indices: z.array(OsIndex),
+  refusals: OsRefusals,
 })
 export type OsOverview = z.infer<typeof OsOverview>
 

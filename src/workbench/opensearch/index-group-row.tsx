@@ -36,7 +36,8 @@ export function IndexGroupRow({ group, place, onToggle }: IndexGroupRowProps) {
       <Layers />
       <span className="min-w-0 flex-1 truncate">{name}</span>
       <span className="text-12 text-fg-3 tabular-nums">
-        {members} · {fmtCount(docs)}
+        {members}
+        {docs !== null && ` · ${fmtCount(docs)}`}
       </span>
     </div>
   )

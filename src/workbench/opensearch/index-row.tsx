@@ -22,7 +22,7 @@ export interface IndexRowProps {
 }
 
 export function IndexRow({
-  index: { index, health, status, docsCount, storeBytes },
+  index: { index, health, status, docsCount, storeBytes, isNameOnly = false },
   depth,
   place,
   active,
@@ -34,6 +34,7 @@ export function IndexRow({
 }: IndexRowProps) {
   const isClosed = status === 'close'
   const size = `${docsCount.toLocaleString()} docs · ${formatBytes(storeBytes)}`
+  const facts = isNameOnly ? '' : ` · ${health} · ${status} · ${size}`
   const atHand = cn('hidden group-hover/row:flex', place.focused && 'group-focus-within/tree:flex')
   return (
     <div
@@ -44,7 +45,7 @@ export function IndexRow({
       aria-posinset={place.position}
       aria-setsize={place.count}
       aria-selected={active}
-      title={`${index} · ${health} · ${status} · ${size}`}
+      title={`${index}${facts}`}
       onClick={onOpen}
       className={cn(
         sidebarRowClass(active),
@@ -61,7 +62,7 @@ export function IndexRow({
           place.focused && 'group-focus-within/tree:hidden',
         )}
       >
-        {isClosed ? 'closed' : fmtCount(docsCount)}
+        {isClosed ? 'closed' : !isNameOnly && fmtCount(docsCount)}
       </span>
       <span className={cn('-mr-1.5', atHand)}>
         <RowAction

@@ -19,7 +19,7 @@ export interface IndexGroupRow {
   readonly parentKey: null
   readonly name: string
   readonly members: number
-  readonly docs: number
+  readonly docs: number | null // null when the login may not count them
   readonly expanded: boolean
 }
 
@@ -62,7 +62,8 @@ export function indexRows(
     const key = `group:${entry.name}`
     const members = entry.members.map((name) => byIndex.get(name)!)
     const expanded = filter.trim() !== '' || opened.has(key)
-    const docs = members.reduce((sum, { docsCount }) => sum + docsCount, 0)
+    const isCounted = members.every(({ isNameOnly }) => !isNameOnly)
+    const docs = isCounted ? members.reduce((sum, { docsCount }) => sum + docsCount, 0) : null
     const facts = { name: entry.name, members: members.length, docs, expanded }
     return [
       { type: 'group', key, parentKey: null, ...facts },

@@ -1,6 +1,6 @@
 // The indexes of the connected cluster, and the way into everything that can be done with them.
 
-import { Plus, RefreshCw } from 'lucide-react'
+import { Plus, RefreshCw, Search } from 'lucide-react'
 import { startTransition, useMemo, useRef, useState, type KeyboardEvent } from 'react'
 import { flushSync } from 'react-dom'
 import type { OsOverview } from '../../shared/opensearch/records'
@@ -70,13 +70,23 @@ function ClusterHeader({ overview }: { overview: OsOverview | null }) {
           <RefreshCw className={cn(isLoading && 'animate-spin')} />
         </IconButton>
       </div>
-      {overview && (
-        <p className="flex items-center gap-1.5 pb-1 text-12 text-fg-2">
-          <OsBadge tone={healthTone(overview.health)}>{overview.health}</OsBadge>
-          {counted(overview.nodes, 'node')} · {counted(overview.indices.length, 'index', 'indices')}
-        </p>
-      )}
+      {overview && <ClusterSize overview={overview} />}
     </header>
+  )
+}
+
+/** Shows the health, and the sizes that the login may know. */
+function ClusterSize({ overview: { health, nodes, indices, refusals } }: { overview: OsOverview }) {
+  const isListed = refusals.indices === undefined || indices.length > 0
+  const sizes = [
+    refusals.health === undefined && counted(nodes, 'node'),
+    isListed && counted(indices.length, 'index', 'indices'),
+  ]
+  return (
+    <p title={refusals.health} className="flex items-center gap-1.5 pb-1 text-12 text-fg-2">
+      <OsBadge tone={healthTone(health)}>{health}</OsBadge>
+      {sizes.filter((size) => size !== false).join(' · ')}
+    </p>
   )
 }
 
@@ -99,7 +109,7 @@ function NoOverview() {
   )
 }
 
-function IndexBrowser({ overview: { indices } }: { overview: OsOverview }) {
+function IndexBrowser({ overview: { indices, refusals } }: { overview: OsOverview }) {
   const [filter, setFilter] = useState('')
   const [showSystem, setShowSystem] = useState(false)
   const [grouped, setGrouped] = useState(true)
@@ -116,6 +126,9 @@ function IndexBrowser({ overview: { indices } }: { overview: OsOverview }) {
   )
   const systemCount = useMemo(() => indices.filter(isSystemIndex).length, [indices])
   const hidden = showSystem ? 0 : systemCount
+  const isWhole = refusals.indices === undefined
+  const typedName = isWhole ? undefined : filter.trim() || undefined // may be there all the same
+  const { openOsSearch } = useSession.getState()
 
   function search(text: string) {
     setFilter(text)
@@ -126,7 +139,9 @@ function IndexBrowser({ overview: { indices } }: { overview: OsOverview }) {
   function enterList(event: KeyboardEvent) {
     if (event.key !== 'ArrowDown' && event.key !== 'Enter') return
     flushSync(() => setSettled(filter))
-    enterTree(event, tree.current, visibleIndices(indices, { filter, showSystem }).length)
+    const found = visibleIndices(indices, { filter, showSystem }).length
+    if (event.key === 'Enter' && found === 0 && typedName !== undefined) openOsSearch(typedName)
+    else enterTree(event, tree.current, found)
   }
 
   return (
@@ -156,15 +171,51 @@ function IndexBrowser({ overview: { indices } }: { overview: OsOverview }) {
         onToggle={(key) => setOpened((before) => toggled(before, key))}
       >
         {rows.length === 0 && (
-          <SidebarEmpty
-            title={filter ? `No indices match "${filter}"` : 'No indices'}
-            {...(hidden > 0 && {
-              hint: `${hidden} system ${plural(hidden, 'index', 'indices')} hidden`,
-            })}
+          <NoIndices
+            filter={filter}
+            hidden={hidden}
+            refusal={refusals.indices}
+            typedName={typedName}
           />
         )}
       </IndexTree>
     </>
+  )
+}
+
+interface NoIndicesProps {
+  filter: string
+  hidden: number
+  refusal: string | undefined // why the list may lack some
+  typedName: string | undefined
+}
+
+function NoIndices({ filter, hidden, refusal, typedName }: NoIndicesProps) {
+  if (typedName !== undefined) {
+    const search = () => useSession.getState().openOsSearch(typedName)
+    return (
+      <SidebarEmpty
+        title={
+          <Button type="button" size="sm" className="max-w-full" onClick={search}>
+            <Search /> <span className="truncate">Search in {typedName}</span>
+          </Button>
+        }
+      />
+    )
+  }
+  if (refusal !== undefined && hidden === 0) {
+    return (
+      <SidebarEmpty
+        title="This login may not list the indices"
+        hint={<span title={refusal}>Type the name of one above to search in it.</span>}
+      />
+    )
+  }
+  return (
+    <SidebarEmpty
+      title={filter ? `No indices match "${filter}"` : 'No indices'}
+      {...(hidden > 0 && { hint: `${hidden} system ${plural(hidden, 'index', 'indices')} hidden` })}
+    />
   )
 }
 

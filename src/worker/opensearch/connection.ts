@@ -8,6 +8,7 @@ import { planOpenSearchConnection } from './connection-plan'
 import { createOpenSearchClient } from './create-client'
 import { exchange, type OsAnswer, type OsRequest } from './exchange'
 import { MAX_RESPONSE_BYTES } from './read-capped-text'
+import { isForbidden } from './response-error'
 
 const DEFAULT_TIMEOUT_MS = 60_000
 const PROBE_TIMEOUT_MS = 10_000
@@ -152,10 +153,22 @@ async function readVersion(
     await exchange(client, { method: 'GET', path: '/_cat/indices', query }, options)
     return 'serverless'
   }
-  const { body } = await exchange(client, { method: 'GET', path: '/' }, options)
+  const answer = exchange(client, { method: 'GET', path: '/' }, options)
+  const { body } = await answer.catch((error: unknown) => {
+    if (isKnownLogin(error)) return { body: { version: { number: 'unknown' } } }
+    throw error
+  })
   const version = isRecord(body) && isRecord(body.version) ? body.version.number : undefined
   if (typeof version === 'string' && version !== '') return version
   throw new Error('The server answered, but it is not OpenSearch (no version in its reply)')
+}
+
+/** Whether the security plugin has let the login in, but its role may not ask what the cluster is. */
+function isKnownLogin(error: unknown): boolean {
+  const reported = isForbidden(error) && isRecord(error.body) ? error.body.error : undefined
+  return (
+    isRecord(reported) && /^no permissions for | is unauthorized for /.test(String(reported.reason))
+  )
 }
 
 function opaqueIdOf(requestId: string): string {

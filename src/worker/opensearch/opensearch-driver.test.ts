@@ -23,7 +23,7 @@ test('the overview counts nothing for a closed index', async () => {
   const { indices, ...cluster } = await driver.overview()
   expect(cluster).toEqual({
     ...{ clusterName: 'test', distribution: 'opensearch', version: '2.4.1' },
-    ...{ health: 'yellow', nodes: 2 },
+    ...{ health: 'yellow', nodes: 2, refusals: {} },
   })
   const old = { health: 'green', uuid: 'uuid-of-old', primaries: 1, replicas: 1 }
   const counts = { docsCount: 0, docsDeleted: 0, storeBytes: 0 }
@@ -31,6 +31,45 @@ test('the overview counts nothing for a closed index', async () => {
     { index: 'logs', status: 'open', replicas: 0, docsCount: 1200, storeBytes: 86068 },
     { index: 'old', status: 'close', ...old, ...counts },
   ])
+})
+
+const forbidden = (right: string) => {
+  const reason = `no permissions for [${right}] and User [name=shop, backend_roles=[]]`
+  const cause = { type: 'security_exception', reason }
+  return { status: 403, json: { error: { root_cause: [cause], ...cause }, status: 403 } }
+}
+
+test.each<[string, string[], PreparedAnswer[]]>([
+  [
+    'resolved names',
+    ['orders', 'audit'],
+    [
+      reply(/_resolve/, {
+        indices: [{ name: 'orders' }],
+        aliases: [],
+        data_streams: [{ name: 'audit' }],
+      }),
+    ],
+  ],
+  ['aliases', ['orders'], [reply(/_alias$/, { orders: { aliases: {} } })]],
+  ['nothing', [], []],
+])('a login that may read some indexes sees what it may: %s', async (_, names, answers) => {
+  const { driver } = await open([
+    [/^GET \/$/, forbidden('cluster:monitor/main')],
+    [/_cluster\/health/, forbidden('cluster:monitor/health')],
+    [/_cat\/indices/, forbidden('indices:monitor/settings/get')],
+    ...answers,
+    [/_resolve|_alias|_mapping/, forbidden('indices:admin')],
+  ])
+  const { indices, ...cluster } = await driver.overview()
+  expect(indices.map(({ index, isNameOnly }) => isNameOnly && index)).toEqual(names)
+  expect(cluster).toMatchObject({
+    ...{ health: 'unknown', version: 'unknown' },
+    refusals: {
+      health: expect.stringContaining('[cluster:monitor/health]') as string,
+      indices: expect.stringContaining('[indices:monitor/settings/get]') as string,
+    },
+  })
 })
 
 test.each([

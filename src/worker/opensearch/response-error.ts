@@ -26,6 +26,11 @@ export function isMissingEndpoint(error: unknown): error is ResponseError {
   return error.status === 404 || error.status === 405
 }
 
+/** Whether the cluster knows the login, but does not allow it this request. A wrong password gets a 401. */
+export function isForbidden(error: unknown): error is ResponseError {
+  return error instanceof ResponseError && error.status === 403
+}
+
 function failureText(status: number, body: unknown): string {
   const reported = isRecord(body) ? body.error : undefined
   if (typeof reported === 'string' && reported) return reported

@@ -10,7 +10,7 @@ export interface MappingLeaf {
   readonly conflicts: readonly string[] | null // the types, where indexes map the field differently
 }
 
-const DEFAULT_COLUMNS = 8
+export const DEFAULT_COLUMNS = 8
 
 export function mappingLeafFields(
   nodes: readonly OsMappingNode[],

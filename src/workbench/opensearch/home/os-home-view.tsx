@@ -70,9 +70,14 @@ function NoOverview() {
       title="No cluster overview"
       {...(error !== null && { hint: error })}
       action={
-        <Pill onClick={() => void useSession.getState().refreshOsOverview()}>
-          <RefreshCw /> Refresh
-        </Pill>
+        <span className="flex gap-2">
+          <Pill onClick={() => void useSession.getState().refreshOsOverview()}>
+            <RefreshCw /> Refresh
+          </Pill>
+          <Pill onClick={useSession.getState().openOsConsole}>
+            <SquareTerminal /> Console
+          </Pill>
+        </span>
       }
     />
   )

@@ -1,6 +1,6 @@
 // The first page of a cluster: its figures and its indexes, the largest first.
 
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo, useState, type ReactNode } from 'react'
 import type { OsIndex, OsOverview } from '../../../shared/opensearch/records'
 import { counted } from '../../../shared/plural'
 import { useSession } from '../../store/use-session'
@@ -27,7 +27,7 @@ export function OverviewBody({ overview }: { overview: OsOverview }) {
     <div ref={setPage} className="@container min-h-0 flex-1 overflow-auto bg-background">
       <div className="flex w-max min-w-full flex-col gap-4 py-4">
         <Tiles overview={overview} />
-        <Indices indices={overview.indices} page={page} />
+        <Indices overview={overview} page={page} />
         <AliasesSection page={page} />
         <PoliciesSection page={page} />
       </div>
@@ -36,10 +36,9 @@ export function OverviewBody({ overview }: { overview: OsOverview }) {
 }
 
 function Tiles({ overview }: { overview: OsOverview }) {
-  const { clusterName, distribution, health, version, nodes, indices } = overview
-  const totals = useMemo(() => clusterTotals(indices), [indices])
+  const { clusterName, distribution, health, version, nodes, indices, refusals } = overview
   const system = indices.filter(isSystemIndex).length
-  const shards = `${totals.primaries.toLocaleString()} primary · ${totals.replicas.toLocaleString()} replica`
+  const isListed = refusals.indices === undefined || indices.length > 0
   return (
     <div
       className={cn(
@@ -48,14 +47,29 @@ function Tiles({ overview }: { overview: OsOverview }) {
       )}
     >
       <StatTile label="Cluster" value={clusterName} hint={capitalise(distribution)} />
-      <StatTile label="Health" value={health} />
+      <StatTile label="Health" value={health} {...refused(refusals.health)} />
       <StatTile label="Version" value={version} />
-      <StatTile label="Nodes" value={nodes.toLocaleString()} />
+      <StatTile
+        label="Nodes"
+        value={refusals.health === undefined ? nodes.toLocaleString() : '—'}
+        {...refused(refusals.health)}
+      />
       <StatTile
         label="Indices"
-        value={indices.length.toLocaleString()}
+        value={isListed ? indices.length.toLocaleString() : '—'}
+        {...(!isListed && refused(refusals.indices))}
         {...(system > 0 && { hint: `${system.toLocaleString()} system` })}
       />
+      {refusals.indices === undefined && <Totals indices={indices} />}
+    </div>
+  )
+}
+
+function Totals({ indices }: { indices: readonly OsIndex[] }) {
+  const totals = useMemo(() => clusterTotals(indices), [indices])
+  const shards = `${totals.primaries.toLocaleString()} primary · ${totals.replicas.toLocaleString()} replica`
+  return (
+    <>
       <StatTile
         label="Documents"
         value={totals.docs.toLocaleString()}
@@ -67,11 +81,18 @@ function Tiles({ overview }: { overview: OsOverview }) {
         value={(totals.primaries + totals.replicas).toLocaleString()}
         hint={<span title={shards}>{shards}</span>}
       />
-    </div>
+    </>
   )
 }
 
-function Indices({ indices, page }: { indices: readonly OsIndex[]; page: HTMLElement | null }) {
+function refused(reason: string | undefined) {
+  return reason === undefined
+    ? {}
+    : { hint: <span title={reason}>not allowed for this login</span> }
+}
+
+function Indices({ overview, page }: { overview: OsOverview; page: HTMLElement | null }) {
+  const { indices, refusals } = overview
   const [showsSystem, setShowsSystem] = useState(false)
   const [selectedName, setSelectedName] = useState<string>()
   const hasSystem = indices.some(isSystemIndex)
@@ -106,9 +127,20 @@ function Indices({ indices, page }: { indices: readonly OsIndex[]; page: HTMLEle
       onSelect={({ index }) => setSelectedName(index)}
       onActivate={({ index }) => useSession.getState().openOsIndex(index)}
       opensOnClick
-      empty="No indices"
-    />
+      empty={refusals.indices ?? 'No indices'}
+    >
+      {refusals.indices !== undefined && rows.length > 0 && (
+        <p className={cn('mt-1 text-12 text-fg-2 select-text', PAGE_WIDE)}>
+          Names only: {refusals.indices}
+        </p>
+      )}
+    </OverviewSection>
   )
+}
+
+/** Draws nothing for an index of which only the name is known. */
+function known(render: (index: OsIndex) => ReactNode): (index: OsIndex) => ReactNode {
+  return (index) => !index.isNameOnly && render(index)
 }
 
 const COLUMNS: readonly DataTableColumn<OsIndex>[] = [
@@ -119,28 +151,28 @@ const COLUMNS: readonly DataTableColumn<OsIndex>[] = [
   },
   {
     ...{ key: 'health', label: 'Health', width: 76, sans: true },
-    render: ({ health }) => <OsBadge tone={healthTone(health)}>{health}</OsBadge>,
+    render: known(({ health }) => <OsBadge tone={healthTone(health)}>{health}</OsBadge>),
   },
   { key: 'status', label: 'Status', width: 64, render: ({ status }) => status },
   {
     ...{ key: 'docs', label: 'Docs', width: 112, align: 'right' },
-    render: ({ docsCount }) => docsCount.toLocaleString(),
+    render: known(({ docsCount }) => docsCount.toLocaleString()),
   },
   {
     ...{ key: 'deleted', label: 'Deleted', width: 72, align: 'right' },
-    render: ({ docsDeleted }) => docsDeleted.toLocaleString(),
+    render: known(({ docsDeleted }) => docsDeleted.toLocaleString()),
   },
   {
     ...{ key: 'size', label: 'Size', width: 84, align: 'right' },
-    render: ({ storeBytes }) => formatBytes(storeBytes),
+    render: known(({ storeBytes }) => formatBytes(storeBytes)),
   },
   {
     ...{ key: 'pri', label: 'Pri', title: 'Primary shards', width: 44, align: 'right' },
-    render: ({ primaries }) => primaries,
+    render: known(({ primaries }) => primaries),
   },
   {
     ...{ key: 'rep', label: 'Rep', title: 'Replicas', width: 44, align: 'right' },
-    render: ({ replicas }) => replicas,
+    render: known(({ replicas }) => replicas),
   },
   {
     ...{ key: 'uuid', label: 'UUID', minWidth: 190 },

@@ -42,7 +42,7 @@ const SECTION_OPTIONS = SECTIONS.map((name) => ({ value: name, label: name }))
 
 export function OsIndexView({ tabId, indexName }: { tabId: string; indexName: string }) {
   const index = useSession(({ osOverview }) =>
-    osOverview?.indices.find((listed) => listed.index === indexName),
+    osOverview?.indices.find((listed) => listed.index === indexName && !listed.isNameOnly),
   )
   const mapping = useReading(indexName, () => ipc.os.mapping(indexName))
   const { data: root, error, isLoading } = mapping

@@ -21,18 +21,21 @@ export interface HitsTableProps {
 }
 
 export function HitsTable({ tabId, hits, start }: HitsTableProps) {
-  const { running, view, sort, mapping, selectedCols, selected } = useSearchTab(tabId)
+  const { running, view, sort, mapping, selected, ...choice } = useSearchTab(tabId)
+  const { selectedCols, mappingError, result } = choice
   const masking = useDocumentMasking()
   const columns = useMemo(() => {
     const leaves = new Map(leavesOf(mapping).map((leaf) => [leaf.path, leaf]))
-    const sourceColumns = shownColumns({ selectedCols, mapping }).map((path) => {
-      const leaf = leaves.get(path)
-      const field = view === 'dsl' ? null : sortPath(leaf, path)
-      const label = field === null ? path : <SortButton {...{ tabId, path, field, sort }} />
-      return { ...sourceColumn(path, leaf, masking), label }
-    })
+    const sourceColumns = shownColumns({ selectedCols, mapping, mappingError, result }).map(
+      (path) => {
+        const leaf = leaves.get(path)
+        const field = view === 'dsl' ? null : sortPath(leaf, path)
+        const label = field === null ? path : <SortButton {...{ tabId, path, field, sort }} />
+        return { ...sourceColumn(path, leaf, masking), label }
+      },
+    )
     return textColumns([...hitColumns(masking), ...sourceColumns], hits)
-  }, [tabId, hits, view, sort, mapping, selectedCols, masking])
+  }, [tabId, hits, view, sort, mapping, selectedCols, mappingError, result, masking])
   return (
     <DataTable
       ariaLabel="Search hits"

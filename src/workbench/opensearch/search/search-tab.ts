@@ -7,6 +7,7 @@ import type { OsSearchTabState } from '../../store/opensearch/os-tab-state'
 import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
 import { useSession } from '../../store/use-session'
 import {
+  DEFAULT_COLUMNS,
   mappingLeafFields,
   pickDefaultColumns,
   type MappingLeaf,
@@ -29,11 +30,18 @@ export function leavesOf(mapping: OsMappingNode | null): readonly MappingLeaf[] 
 const NO_LEAVES: readonly MappingLeaf[] = []
 const leavesOfMappings = new WeakMap<OsMappingNode, readonly MappingLeaf[]>()
 
+type ColumnChoice = Pick<OsSearchTabState, 'selectedCols' | 'mapping' | 'mappingError' | 'result'>
+
+/** A login that may not read the mapping sees the fields that the hits have. */
 export function shownColumns({
   selectedCols,
   mapping,
-}: Pick<OsSearchTabState, 'selectedCols' | 'mapping'>): readonly string[] {
-  return selectedCols ?? pickDefaultColumns(leavesOf(mapping))
+  mappingError,
+  result,
+}: ColumnChoice): readonly string[] {
+  if (selectedCols) return selectedCols
+  if (!mapping && mappingError !== null) return result?.fields.slice(0, DEFAULT_COLUMNS) ?? []
+  return pickDefaultColumns(leavesOf(mapping))
 }
 
 /** The field that time ranges are about. */

@@ -134,9 +134,9 @@ function indexEntries({ osOverview, openOsIndex }: Session): readonly PaletteEnt
   const known = entriesOfIndexes.get(osOverview)
   if (known) return known
   const icon = <Boxes />
-  const entries = osOverview.indices.map(({ index, docsCount }): PaletteEntry => ({
+  const entries = osOverview.indices.map(({ index, docsCount, isNameOnly }): PaletteEntry => ({
     ...{ id: `index:${index}`, group: 'Indexes', label: index, icon },
-    meta: `${formatK(docsCount)} docs`,
+    meta: isNameOnly ? undefined : `${formatK(docsCount)} docs`,
     run: () => openOsIndex(index),
   }))
   entriesOfIndexes.set(osOverview, entries)

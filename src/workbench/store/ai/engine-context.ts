@@ -59,8 +59,8 @@ function clusterContext({
     `health: ${health}`,
     `${nodes} node(s) · ${indices.length} indices`,
     ...(largest.length > 0 ? ['top indices:'] : []),
-    ...largest.map(
-      (index) => `  ${index.index} — ${index.docsCount.toLocaleString()} docs, ${index.health}`,
+    ...largest.map(({ index, isNameOnly, docsCount, health }) =>
+      isNameOnly ? `  ${index}` : `  ${index} — ${docsCount.toLocaleString()} docs, ${health}`,
     ),
   ].join('\n')
 }

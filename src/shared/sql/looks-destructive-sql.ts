@@ -4,7 +4,6 @@ import { clickhouseDestroys } from './clickhouse-changes'
 import {
   explainAnalyzes,
   explainTarget,
-  MARIADB_BLOCK,
   hasInOrder,
   skeletonKeyword,
   skeletonsToJudge,
@@ -17,33 +16,17 @@ export function looksDestructiveSql(sql: string, engine?: string | null): boolea
 
 function destroys(skeleton: string): boolean {
   const has = (words: RegExp) => words.test(skeleton)
-  if (hasInOrder(skeleton, /\bon conflict\b/, /\bdo update\b/)) return true
-  switch (skeletonKeyword(skeleton)) {
-    case 'drop':
-    case 'truncate':
-    case 'delete':
-    case 'merge':
-    case 'do':
-    case 'call':
-      return true
+  if (replacesRows(skeleton)) return true
+  const keyword = skeletonKeyword(skeleton)
+  switch (keyword) {
     case 'update':
-      return !has(/\bwhere\b/)
+      return !OWN_WHERE.test(outsideParentheses(skeleton))
     case 'alter':
-      return has(/\b(drop|rename|truncate)\b/)
-    case 'begin':
-      return has(/^begin not atomic\b/) // a block of MariaDB, as DO is one of PostgreSQL
+      return has(/\b(discard|drop|exchange|rename|truncate)\b/)
     case 'copy':
-      return has(/\bfrom\b/) || has(CHANGE_WITHIN)
+      return /\bfrom\b/.test(outsideParentheses(skeleton)) || has(CHANGE_WITHIN)
     case 'with':
       return has(/\b(delete|update|merge|truncate)\b/)
-    case 'begin':
-    case 'if':
-    case 'case':
-    case 'for':
-    case 'loop':
-    case 'repeat':
-    case 'while':
-      return has(MARIADB_BLOCK) && has(/\b(call|delete|drop|execute|truncate|update)\b/)
     case 'analyze': {
       const within = MARIADB_STATEMENT_WITHIN.exec(skeleton)?.[1]
       return within !== undefined && destroys(within)
@@ -55,17 +38,61 @@ function destroys(skeleton: string): boolean {
       return has(/^prepare \S+ from\b/) || (!/^prepare\b/.test(statement) && destroys(statement))
     }
     case 'explain': {
-      const target = explainTarget(skeleton)
+      const target = explainTarget(skeleton).replace(/^format ?= ?\S+ /, '')
       return explainAnalyzes(skeleton) && skeletonKeyword(target) !== 'explain' && destroys(target)
     }
     default:
-      return has(/^create or replace (temp(orary)? )?table\b/) || has(CHANGE_WITHIN)
+      return (keyword !== '' && !has(HARMLESS)) || has(CHANGE_WITHIN)
   }
+}
+
+/** An INSERT may also overwrite the rows that have the same key, and an UPDATE of SQLite delete them. */
+function replacesRows(skeleton: string): boolean {
+  return REPLACES.test(skeleton) || hasInOrder(skeleton, /\bon conflict\b/, /\bdo update\b/)
+}
+
+const REPLACES =
+  /\bon duplicate key update\b|\b(?:insert|update) or replace\b|\breplace (?:low_priority |delayed )?into\b/
+
+const BEFORE_KIND = [
+  'temp|temporary|recursive|trusted|procedural|aggregate|constraint',
+  String.raw`algorithm ?= ?\w+|definer ?= ?\S+(?: ?\(\))?|sql security \w+`,
+].join('|')
+
+// Servers have many statements that destroy without a DROP or DELETE in front, and get more with each version. So only
+// those count as harmless that are known to destroy nothing.
+const HARMLESS = new RegExp(
+  String.raw`^\(*(?:${[
+    'select|from|values|table|show|describe|desc|summarize|pivot|unpivot|help|handler|get|insert',
+    String.raw`create (?!or replace\b)`,
+    `create or replace (?:(?:${BEFORE_KIND}) )*(?:view|function|procedure|trigger|event|rule)`,
+    'create or replace (?:macro|language|package|secret)',
+    'set|use|start|commit|end|rollback|abort|savepoint|release|xa|declare|open|fetch|move|close',
+    'begin(?! not atomic)|reset (?!master|slave|replica|binary|persist)|deallocate|discard',
+    'lock|unlock|listen|unlisten|notify|comment|grant|revoke|security|signal|resignal|kill|flush',
+    'analyse|vacuum|reindex|cluster|refresh|checkpoint|check|checksum|optimize|repair|cache',
+    String.raw`attach|detach|install|load (?!(?:data|xml)\b.*\breplace\b)|pragma|export|import`,
+  ].join('|')})\b`,
+)
+
+/** A WHERE of the statement itself, and no column or label of this name. */
+const OWN_WHERE = /(?<!(?:\.|\bas) ?)\bwhere\b/
+
+/** Returns what stands in no parentheses, where only the words of the statement itself are, without quoted names. */
+function outsideParentheses(skeleton: string): string {
+  let depth = 0
+  let out = ''
+  for (const piece of skeleton.replace(/`[^`]*`/g, '"_"').split(/([()])/)) {
+    if (piece === '(') depth++
+    else if (piece === ')') depth--
+    else if (depth === 0) out += `${piece} `
+  }
+  return out
 }
 
 // MariaDB runs the statement that follows these words.
 const MARIADB_STATEMENT_WITHIN =
-  /^analyze(?: format ?= ?\S+)? ((?:delete|update|with|drop|truncate|alter|call)\b.*)/
+  /^analyze(?: format ?= ?\S+)? ((?:delete|insert|replace|update|with|drop|truncate|alter|call)\b.*)/
 
 // A statement may hold another one in parentheses that changes rows, however it begins itself. The columns
 // of a table may have the same names.

@@ -65,12 +65,16 @@ test.each([
   ['DELETE FROM t WHERE id = 1', true],
   ['UPDATE t SET a = 1', true],
   ['UPDATE t SET a = 1 WHERE id = 2', false],
+  ["UPDATE t SET a = (SELECT id FROM u WHERE name = 'gold')", true],
+  ['UPDATE t SET a = (SELECT max(b) FROM u) FROM (VALUES (1)) v WHERE t.id = 2', false],
+  ['UPDATE t SET a = t.where RETURNING a AS where', true],
   ['ALTER TABLE t RENAME TO u', true],
   ['ALTER TABLE t ADD COLUMN c int', false],
   ['INSERT INTO t VALUES (1) ON CONFLICT (id) DO UPDATE SET a = 2', true],
   ['INSERT INTO t VALUES (1) ON CONFLICT DO NOTHING', false],
   ["COPY t FROM '/f'", true],
   ["COPY t TO '/f'", false],
+  ["COPY (SELECT a FROM t) TO '/f'", false],
   ['WITH x AS (DELETE FROM t RETURNING *) SELECT * FROM x', true],
   ['EXPLAIN ANALYZE DELETE FROM t', true],
   ['EXPLAIN DELETE FROM t', false],
@@ -85,6 +89,25 @@ test.each([
   ["PREPARE TRANSACTION 'p'", false],
 ])('whether %j destroys: %s', (sql, destroys) => {
   expect(looksDestructiveSql(sql)).toBe(destroys)
+})
+
+test.each([
+  ['INSERT INTO t VALUES (1) ON DUPLICATE KEY UPDATE a = 2', true],
+  ['REPLACE INTO t VALUES (1)', true],
+  ['REPLACE t VALUES (1)', true],
+  ['UPDATE t SET `where` = 1', true],
+  ['CREATE OR REPLACE DATABASE shop', true],
+  ['RESET MASTER', true],
+  ["LOAD DATA INFILE 'f' REPLACE INTO TABLE t", true],
+  ['IF 1 THEN DELETE FROM t; END IF', true],
+  ['/*!50001 DROP TABLE t */', true],
+  ['/*!40101 SET NAMES utf8mb4 */', false],
+  ['CREATE OR REPLACE DEFINER=`a`@`%` SQL SECURITY INVOKER VIEW v AS SELECT 1', false],
+  ["LOAD DATA INFILE 'f' INTO TABLE t", false],
+  ["SELECT REPLACE(a, 'x', 'y') FROM t", false],
+  ['EXPLAIN ANALYZE FORMAT=TREE SELECT 1', false],
+])('whether %j destroys on MySQL: %s', (sql, destroys) => {
+  expect(looksDestructiveSql(sql, 'mysql')).toBe(destroys)
 })
 
 test('no text makes a scan take more than linear time', async () => {

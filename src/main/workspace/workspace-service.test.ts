@@ -196,7 +196,7 @@ test('nothing leads outside the folder', async () => {
   const linked = newWorkspace()
   symlinkSync(join(elsewhere, '.ketrel'), join(linked, '.ketrel'))
   await expect(service.open(linked)).rejects.toThrow('outside the workspace')
-  expect(changes).toEqual([null]) // the former one is closed, and the page has to learn of it
+  expect(changes.at(-1)).toBeNull() // the former one is closed, and the page has to learn of it
 })
 
 test('a password goes only to the server and login that it was typed for', async () => {

@@ -2,12 +2,15 @@ import { DUCKDB } from '../engines/sql-dialect'
 import { singleQuoted } from '../engines/text-literals'
 import type { DataFileKind } from './data-file-kind'
 
+/** The alias of the file in each of these views. */
+export const DATA_FILE = 'data_file'
+
 /**
  * Returns the DuckDB statement that creates or replaces a view. `reader` is written after
- * FROM, like the result of `fileReader`.
+ * FROM, like the result of `fileReader`. The alias shows later that the columns are the file's own.
  */
 export function createViewSql(viewName: string, reader: string): string {
-  return `CREATE OR REPLACE VIEW ${DUCKDB.quoteIdent(viewName)} AS SELECT * FROM ${reader}`
+  return `CREATE OR REPLACE VIEW ${DUCKDB.quoteIdent(viewName)} AS SELECT * FROM ${reader} AS ${DATA_FILE}`
 }
 
 // DuckDB would look at the first ones only, and leave out what later ones have besides.

@@ -1,6 +1,7 @@
 // Which tables, views and functions of the database does a statement use? Their columns show what a name stands for, and
 // their texts which values come under another one.
 
+import { DATA_FILE } from '../data-files/create-view-sql'
 import type { SqlEngine } from '../engines/engine-caps'
 import { dialectFor } from '../engines/sql-dialect'
 import type { Row } from '../results/query-result'
@@ -115,9 +116,11 @@ const DEFINITIONS: Record<SqlEngine, (names: string) => string> = {
     WHERE routine_name IN (${names}) AND routine_type = 'FUNCTION' AND routine_schema <> 'sys'`,
   sqlite: (names) =>
     `SELECT name, sql, NULL FROM sqlite_master WHERE type = 'view' AND name COLLATE NOCASE IN (${names})`,
+  // The view of a data file names the file's own columns, so it counts as a table.
   duckdb: (names) => `
     SELECT view_name, sql, NULL FROM duckdb_views()
     WHERE NOT internal AND lower(view_name) IN (${names})
+      AND sql NOT LIKE 'CREATE VIEW % AS SELECT * FROM % AS ${DATA_FILE};'
     UNION ALL
     SELECT function_name, macro_definition, returns
     FROM duckdb_functions(), (VALUES ('macro', ''), ('table_macro', ''), ('table_macro', NULL)) r(kind, returns)

@@ -623,7 +623,7 @@ test('side reads see no more than the role that the user has taken', async () =>
   const counts = async () => {
     const replies = [
       await worker.ask('aiQuery', { sql }), // of the assistant and of Compare
-      await worker.ask('sidebandQuery', { sql, timeoutMs: 5000 }), // of the database search
+      await worker.ask('sidebandQuery', { sql, timeoutMs: 5000, readsTables: true }), // of the database search
     ]
     return replies.map(({ result }) => openRows(result).rows[0]![0])
   }

@@ -171,6 +171,8 @@ test('of ClickHouse', async () => {
     ...[`CREATE TABLE ${MEMBERS} ${engine}`, MEMBER_ROWS],
     ...[`CREATE TABLE ${BILLS} ${engine}`, BILL_ROWS, VIEW],
   )
+  // The server keeps the text of the last error of each kind, with the value that it met.
+  await expect(runOnClickhouse(database, 'SELECT toInt32(password) FROM members')).rejects.toThrow()
   await connect(clickhouseConfig(database))
   await expectAnswers({
     readable: {

@@ -7,6 +7,9 @@ export const PARAMS_NEED_ONE_STATEMENT = 'bind parameters need a single statemen
 export const EXPLAIN_NEEDS_ONE_STATEMENT = 'Explain takes exactly one statement.'
 export const EXPORT_NEEDS_ONE_STATEMENT = 'Export takes exactly one statement.'
 export const EXPORT_NEEDS_ROWS = 'Export needs a statement that returns rows.'
+export const EXPORT_WOULD_WRITE_AGAIN =
+  'Exporting all rows would run this statement again, and it calls a function that may write. ' +
+  'Export the loaded rows instead.'
 export const AI_NEEDS_ONE_STATEMENT = 'rejected: AI queries must be a single SQL statement'
 export const ONLY_READS_HERE = 'rejected: only read-only statements are allowed here'
 export const TRANSACTION_ABORTED =

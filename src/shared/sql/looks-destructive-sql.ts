@@ -64,14 +64,14 @@ const BEFORE_KIND = [
 const HARMLESS = new RegExp(
   String.raw`^\(*(?:${[
     'select|from|values|table|show|describe|desc|summarize|pivot|unpivot|help|handler|get|insert',
-    String.raw`create (?!or replace\b)`,
+    String.raw`create(?! or replace\b)`,
     `create or replace (?:(?:${BEFORE_KIND}) )*(?:view|function|procedure|trigger|event|rule)`,
     'create or replace (?:macro|language|package|secret)',
     'set|use|start|commit|end|rollback|abort|savepoint|release|xa|declare|open|fetch|move|close',
-    'begin(?! not atomic)|reset (?!master|slave|replica|binary|persist)|deallocate|discard',
+    'begin(?! not atomic)|reset(?! (?:master|slave|replica|binary|persist))|deallocate|discard',
     'lock|unlock|listen|unlisten|notify|comment|grant|revoke|security|signal|resignal|kill|flush',
     'analyse|vacuum|reindex|cluster|refresh|checkpoint|check|checksum|optimize|repair|cache',
-    String.raw`attach|detach|install|load (?!(?:data|xml)\b.*\breplace\b)|pragma|export|import`,
+    String.raw`attach|detach|install|load(?! (?:data|xml)\b.*\breplace\b)|pragma|export|import`,
   ].join('|')})\b`,
 )
 

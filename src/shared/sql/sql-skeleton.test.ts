@@ -87,6 +87,7 @@ test.each([
   ['PREPARE p (int) AS DELETE FROM t', true],
   ['BEGIN NOT ATOMIC DELETE FROM t; END', true],
   ["PREPARE TRANSACTION 'p'", false],
+  ["LOAD 'auto_explain'", false],
 ])('whether %j destroys: %s', (sql, destroys) => {
   expect(looksDestructiveSql(sql)).toBe(destroys)
 })

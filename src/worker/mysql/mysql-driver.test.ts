@@ -225,6 +225,10 @@ describe('reading', () => {
     expect(await exportQuery('SELECT seq FROM seq_1_to_25000')).toMatchObject({ rowCount: 25_000 })
     await exportQuery('SELECT id, name FROM items WHERE id = 0')
     expect(readFileSync(filePath, 'utf8').trim()).toBe('id,name')
+    await worker.query(`CREATE FUNCTION add_again(n int) RETURNS int BEGIN
+      INSERT INTO items (id) VALUES (n); RETURN n; END`)
+    await expect(exportQuery('SELECT add_again(99)')).rejects.toThrow('a function that may write')
+    expect(await rowsOf('SELECT id FROM items WHERE id = 99')).toEqual([])
     const endless = exportQuery('SELECT a.seq FROM seq_1_to_1000000 a, seq_1_to_1000000 b')
     await new Promise((resolve) => setTimeout(resolve, 300))
     await worker.ask('exportCancel', { jobId: 'job' })

@@ -22,6 +22,7 @@ import type {
   SqlEngineDriver,
 } from '../driver'
 import { runEditBatch } from '../edit-batch'
+import type { CsvExportOptions } from '../../shared/exports/export-job'
 import type { BoundedResult, ReadOptions } from '../keep-rows'
 import { onlyStatement } from '../only-statement'
 import { mysqlPlanToJson } from '../plans/mysql-plan'
@@ -31,6 +32,7 @@ import {
   CANCELLED_BY_USER,
   EXPLAIN_NEEDS_ONE_STATEMENT,
   EXPORT_NEEDS_ONE_STATEMENT,
+  EXPORT_WOULD_WRITE_AGAIN,
   ONLY_READS_HERE,
   PARAMS_NEED_ONE_STATEMENT,
 } from '../statement-refusals'
@@ -171,10 +173,18 @@ export class MysqlDriver implements SqlEngineDriver {
     }
   }
 
-  async *streamQueryForExport(sql: string, params: unknown[] = []): AsyncGenerator<ExportBatch> {
+  async *streamQueryForExport(
+    sql: string,
+    params: unknown[] = [],
+    _csv?: CsvExportOptions,
+    isOfTable?: boolean,
+  ): AsyncGenerator<ExportBatch> {
     const statement = onlyStatement(sql, 'mysql', EXPORT_NEEDS_ONE_STATEMENT)
     const primary = await this.#connection.checkOutPrimary({ isUnlimited: true })
     await this.#connection.guardReadOnly(primary, statement)
+    if (!isOfTable && (await this.#connection.mayWriteByFunction(primary, statement))) {
+      throw new Error(EXPORT_WOULD_WRITE_AGAIN)
+    }
     yield* streamRows(this.#connection, primary, statement, params)
   }
 

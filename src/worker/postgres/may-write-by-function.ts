@@ -2,12 +2,23 @@
 // is declared as. Names are compared without their schema: a wrong yes only costs time.
 
 import type { Row } from '../../shared/results/query-result'
+import { hasUnknownCall } from '../../shared/sql/function-calls'
+import type { PostgresSession } from './session'
 
 type Ask = (sql: string, params: unknown[]) => Promise<Row[]>
 
 export async function mayWriteByFunction(sql: string, ask: Ask): Promise<boolean> {
   const { names, calls } = namesIn(sql)
   return (await ask(MAY_WRITE_SQL, [calls, names])).length > 0
+}
+
+/** The same where a login, or a similar server, may not be able to tell: then every unknown function may write. */
+export async function callsWriter(
+  { tellsWrites, seesFunctions }: PostgresSession,
+  sql: string,
+  ask: Ask,
+): Promise<boolean> {
+  return tellsWrites && seesFunctions ? mayWriteByFunction(sql, ask) : hasUnknownCall(sql)
 }
 
 /** Returns the names in a statement as the server stores them: in small letters, unless they are quoted. */

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, rmSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
@@ -121,6 +121,21 @@ describe('reading', () => {
     )
     expect(existsSync(filePath)).toBe(false)
     expect(await rowsOf('SELECT 1')).toEqual([[1]])
+  })
+
+  test('an export of all rows does no work of a function a second time', async () => {
+    await onServer(`CREATE TABLE invoices (id int);
+      CREATE FUNCTION send(id int) RETURNS int
+        LANGUAGE sql AS 'INSERT INTO invoices VALUES (id) RETURNING id';
+      CREATE FUNCTION twice(n int) RETURNS int STABLE LANGUAGE sql AS 'SELECT n * 2'`)
+    const filePath = join(tmpdir(), `${database}.csv`)
+    const exportQuery = (sql: string) => worker.ask('exportQuery', { sql, format: 'csv', filePath })
+    await expect(exportQuery('SELECT send(1)')).rejects.toThrow('calls a function that may write')
+    expect(await rowsOf('SELECT id FROM invoices')).toEqual([])
+    expect(await exportQuery('SELECT twice(n) FROM generate_series(1, 5) n')).toMatchObject({
+      rowCount: 5,
+    })
+    rmSync(filePath)
   })
 
   test('a document stays its own text where a value would say something else', async () => {

@@ -30,7 +30,12 @@ import type {
 import { runEditBatch } from '../edit-batch'
 import type { ImportHooks } from '../imports/import-progress'
 import { untilStopped } from '../side-reads'
-import { AI_NEEDS_ONE_STATEMENT, ONLY_READS_HERE, TRANSACTION_ABORTED } from '../statement-refusals'
+import {
+  AI_NEEDS_ONE_STATEMENT,
+  EXPORT_WOULD_WRITE_AGAIN,
+  ONLY_READS_HERE,
+  TRANSACTION_ABORTED,
+} from '../statement-refusals'
 import { applyDdl } from './apply-ddl'
 import { commit } from './atomic-change'
 import { PostgresConnection } from './connection'
@@ -42,6 +47,7 @@ import { runImport } from './import/run-import'
 import { introspectPostgres } from './introspect'
 import { PgListener } from './listener'
 import { Notices } from './notices'
+import { callsWriter } from './may-write-by-function'
 import { readBounded, streamRows } from './reads'
 import { refuseOwnFunctions } from './refuse-own-functions'
 import { withFullNames } from './with-full-names'
@@ -257,6 +263,15 @@ export class PostgresDriver implements SqlEngineDriver {
       await connection.liftTimeout(primary)
       const guard = await connection.guard(primary, sql)
       try {
+        // The rows of the user's own statement were read before, when its functions did their work.
+        const mayWrite = !isOfTable && !primary.isGuarded && !connection.config?.readOnly
+        const ask = async (question: string, names: unknown[]) =>
+          (await primary.ask(question, names)).rows
+        if (mayWrite && (await callsWriter(primary, sql, ask))) {
+          throw new Error(
+            `${EXPORT_WOULD_WRITE_AGAIN} A function that only reads can be declared STABLE.`,
+          )
+        }
         yield* streamRows(connection, primary, sql, params, { csv, isOwn: isOfTable })
         await guard.keep()
       } finally {

@@ -12,13 +12,12 @@ import {
 } from '../../shared/results/result-bounds'
 import type { CsvExportOptions } from '../../shared/exports/export-job'
 import type { ExportBatch, WrittenRows } from '../driver'
-import { hasUnknownCall } from '../../shared/sql/function-calls'
 import { keepRows, type BoundedResult, type ReadOptions } from '../keep-rows'
 import { settledWithin } from '../settled-within'
 import type { PostgresConnection } from './connection'
 import { CsvLines } from './csv-lines'
 import { fixedOutput, rewrittenOutput } from './fixed-output'
-import { mayWriteByFunction } from './may-write-by-function'
+import { callsWriter } from './may-write-by-function'
 import type { PostgresSession } from './session'
 import {
   whole,
@@ -233,15 +232,16 @@ interface BatchOptions extends ReadManner {
 
 /** A function that is called for each row would else do its work for those that are shown, and no others. */
 async function finishWrites(
-  { tellsWrites, seesFunctions }: PostgresSession,
+  session: PostgresSession,
   sql: string,
   statement: Statement,
 ): Promise<void> {
   // Similar servers run one statement at a time, and would end this one for the question.
   const ask = (question: string, params: unknown[]) =>
     statement.ask({ sql: question, params, hasServerNames: true })
-  const mayWrite = () => (seesFunctions ? mayWriteByFunction(sql, ask) : hasUnknownCall(sql))
-  if (tellsWrites && (await mayWrite())) await statement.read(undefined, 0)
+  if (session.tellsWrites && (await callsWriter(session, sql, ask))) {
+    await statement.read(undefined, 0)
+  }
 }
 
 // What the server gives only as a number is asked for outside the user's transaction. Should the aux session

@@ -91,6 +91,7 @@ test.each<[string, Partial<QueryResult>, string | undefined]>([
   ['all rows are loaded', { sql: 'SELECT 1', truncated: false }, undefined],
   ['a script', { sql: 'SELECT 1; SELECT 2' }, undefined],
   ['a write', { sql: 'DELETE FROM t RETURNING *' }, undefined],
+  ['takes numbers', { sql: "SELECT nextval('ids') FROM t" }, undefined],
 ])('a query is read again when that is possible and safe: %s', (_, given, sql) => {
   expect(queryFullExport({ ...result, truncated: true, ...given }, 'postgres')?.sql).toBe(sql)
 })

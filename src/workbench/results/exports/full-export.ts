@@ -3,6 +3,7 @@
 
 import { dialectFor, type SqlDialect } from '../../../shared/engines/sql-dialect'
 import type { QueryResult } from '../../../shared/results/query-result'
+import { hasSideEffectCall } from '../../../shared/sql/function-calls'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { isSingleSqlStatement } from '../../../shared/sql/split-statements'
 import type { Session } from '../../store/session'
@@ -73,7 +74,8 @@ export function queryFullExport(
 ): FullExportSource | undefined {
   const statement = boundSql.trim()
   if (!truncated || !isSingleSqlStatement(statement, engine)) return undefined
-  return looksLikeWriteSql(statement, engine) ? undefined : { sql: statement, label: 'Full result' }
+  const writes = looksLikeWriteSql(statement, engine) || hasSideEffectCall(statement, engine)
+  return writes ? undefined : { sql: statement, label: 'Full result' }
 }
 
 export function tableFullExport(table: ShownTable): FullExportSource {

@@ -175,7 +175,12 @@ export function SmartCellEditor({
           <ByteaBody {...body} initial={initial} isReadOnly={isReadOnly} onError={setBodyError} />
         )}
         {(kind === 'date' || kind === 'time' || kind === 'timestamp' || kind === 'timestamptz') && (
-          <TemporalBody {...body} kind={kind} type={temporalType(kind, checkedAs)} />
+          <TemporalBody
+            {...body}
+            kind={kind}
+            type={temporalType(kind, checkedAs)}
+            shown={initial}
+          />
         )}
       </div>
       {error !== undefined ? (

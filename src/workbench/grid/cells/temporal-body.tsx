@@ -8,11 +8,11 @@ import {
   fromDatetimeLocal,
   hasOffset,
   joinTemporal,
-  localOffset,
   localZoneLabel,
   normaliseTime,
   nowText,
   offsetOf,
+  pickedOffset,
   splitTemporal,
   toDatetimeLocal,
   TZ_RE,
@@ -29,9 +29,10 @@ const PLACEHOLDER: Record<TemporalKind, string> = {
 interface TemporalBodyProps extends EditorBodyProps {
   readonly kind: TemporalKind
   readonly type: string // tells a time with an offset from one without
+  readonly shown: string | null // the cell's value, before any change
 }
 
-export function TemporalBody({ draft, onDraft, kind, type }: TemporalBodyProps) {
+export function TemporalBody({ draft, onDraft, kind, type, shown }: TemporalBodyProps) {
   const isWithOffset = hasOffset(type)
   const offset = offsetOf(draft ?? '', type)
   return (
@@ -52,7 +53,7 @@ export function TemporalBody({ draft, onDraft, kind, type }: TemporalBodyProps) 
         </Button>
       </div>
       <span className="text-right text-fg-2">Picker</span>
-      <Picker draft={draft} onDraft={onDraft} kind={kind} type={type} />
+      <Picker draft={draft} onDraft={onDraft} kind={kind} type={type} shown={shown} />
       {isWithOffset && (
         <>
           <span className="text-right text-fg-2">Offset</span>
@@ -71,7 +72,7 @@ export function TemporalBody({ draft, onDraft, kind, type }: TemporalBodyProps) 
   )
 }
 
-function Picker({ draft, onDraft, kind, type }: TemporalBodyProps) {
+function Picker({ draft, onDraft, kind, type, shown }: TemporalBodyProps) {
   const parts = splitTemporal(draft ?? '', type)
   const { date = '', time = '', tz = '' } = parts ?? {}
   const look = 'w-full font-mono'
@@ -108,7 +109,8 @@ function Picker({ draft, onDraft, kind, type }: TemporalBodyProps) {
         if (value === '') return
         const [day = '', picked = ''] = value.split('T')
         const moment = `${day}T${withOwnFraction(picked, time)}`
-        onDraft(fromDatetimeLocal(moment, hasOffset(type) ? tz || localOffset() : '', type))
+        const offset = hasOffset(type) ? pickedOffset(moment, draft ?? '', shown ?? '') : ''
+        onDraft(fromDatetimeLocal(moment, offset, type))
       }}
       className={look}
     />

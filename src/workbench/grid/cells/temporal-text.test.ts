@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import {
   checkTemporal,
   formatOffset,
   fromDatetimeLocal,
   joinTemporal,
   nowText,
+  pickedOffset,
   splitTemporal,
   toDatetimeLocal,
   withOwnFraction,
@@ -50,4 +51,16 @@ test('a picker that changes the date leaves the microseconds', () => {
   )
   expect(withOwnFraction('10:00:07.5', '10:00:07.123456')).toBe('10:00:07.5')
   expect(withOwnFraction('10:00', '10:00:00')).toBe('10:00:00')
+})
+
+test('a moment that moves over the change of the clocks gets the offset of its new day', () => {
+  vi.stubEnv('TZ', 'Europe/Berlin')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const winter = '2026-01-15T12:00:00'
+  const summer = '2026-07-01 12:00:00+02'
+  expect(pickedOffset(winter, summer, summer)).toBe('') // left to the zone of the session
+  expect(pickedOffset(winter, '2026-07-01 12:00:00', summer)).toBe('')
+  expect(pickedOffset(winter, '2026-07-01 12:00:00+05:30', summer)).toBe('+05:30') // typed
+  expect(pickedOffset(winter, '', '')).toBe('+01')
+  expect(pickedOffset('2026-07-01T12:00:00', '2026-01-15 12:00:00+01', '')).toBe('+02')
 })

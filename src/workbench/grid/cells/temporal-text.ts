@@ -98,6 +98,24 @@ export function withOwnFraction(picked: string, own: string): string {
   return kept === '' ? clock : `${clock}.${kept}`
 }
 
+/**
+ * Returns the offset for a moment that was picked in place of `draft`. That of the old day may be an hour off on the new
+ * one. The cell showed a time of the session's zone, whose offsets only the server knows: without any, it takes the
+ * right one. An offset that the user typed stays.
+ */
+export function pickedOffset(moment: string, draft: string, shown: string): string {
+  const before = splitTemporal(draft, 'timestamptz')
+  if (!before) return localOffsetAt(moment)
+  if (before.tz === offsetOf(shown, 'timestamptz')) return ''
+  const isLocal = before.tz === localOffsetAt(`${before.date}T${before.time}`)
+  return isLocal ? localOffsetAt(moment) : before.tz
+}
+
+function localOffsetAt(moment: string): string {
+  const date = new Date(moment)
+  return Number.isNaN(date.getTime()) ? '' : localOffset(date)
+}
+
 export function formatOffset(minutesEast: number): string {
   const [hours, minutes] = [Math.floor(Math.abs(minutesEast) / 60), Math.abs(minutesEast) % 60]
   const two = (value: number) => String(value).padStart(2, '0')

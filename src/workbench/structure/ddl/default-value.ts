@@ -14,6 +14,13 @@ const KEPT_WORDS = new Set(
 )
 const NUMBER = /^[+-]?(\d+(?:\.\d*)?|\.\d+)(e[+-]?\d+)?$/i
 const NUMBER_AS_WRITTEN = /^-?(0|[1-9]\d*)(\.\d+)?$/ // the server would shorten 0049 and +49
+// As a text, the server would read such a word once, and store that day for good.
+const MOMENTS = new Map([
+  ['now', 'now()'],
+  ['today', 'CURRENT_DATE'],
+  ['tomorrow', 'CURRENT_DATE + 1'],
+  ['yesterday', 'CURRENT_DATE - 1'],
+])
 const READ_FROM_TEXT = ['text', 'datetime', 'uuid', 'json']
 
 /** The expression for a default that was typed for a column of this type. */
@@ -22,6 +29,9 @@ export function defaultSql(typed: string, type: string): string {
   if (text === '') throw new DdlError('Default is empty')
   const category = typeCategory(type)
   if (KEPT_WORDS.has(text.toLowerCase())) return text
+  const [, , word = ''] = /^('?)([a-z]+)\1$/i.exec(text) ?? []
+  const moment = category === 'datetime' ? MOMENTS.get(word.toLowerCase()) : undefined
+  if (moment) return moment
   if (NUMBER.test(text) && (category !== 'text' || NUMBER_AS_WRITTEN.test(text))) return text
   const isText = !looksLikeExpression(text) && READ_FROM_TEXT.includes(category)
   return isText ? textLiteral(text) : checkExpression(text, 'Default')

@@ -5,10 +5,10 @@ import type { SchemaColumn } from '../../../shared/schema/schema-info'
 import { qualifiedName, quoteIdent } from '../../../shared/sql/postgres-names'
 import { checkType } from '../ddl/check-type'
 import { columnDefinitionSql } from '../ddl/column-sql'
-import { columnSpecFor, isComputed, isSerial, takesSerial } from './column-spec'
+import { columnSpecFor, isComputed, isSerial, sharedSequence, takesSerial } from './column-spec'
 import { usesColumn } from './column-use'
 import type { Change, TableChange } from './compute-diff'
-import { KIND_WORDS, takesNull } from './create-relation'
+import { createSequence, KIND_WORDS, takesNull } from './create-relation'
 import { oneLine } from './one-line'
 
 /** `before` and `after` are all columns of the relation. */
@@ -89,7 +89,9 @@ function addColumn(
 ): string[] {
   try {
     const definition = columnDefinitionSql(columnSpecFor(column, names))
+    const sequence = sharedSequence(column)
     return [
+      ...(sequence === undefined ? [] : [createSequence(sequence)]),
       `${alter} ADD COLUMN ${definition};`,
       ...(isSerial(column) && column.isNullable ? [`${takesNull(relation, column)};`] : []),
     ]

@@ -72,6 +72,7 @@ export function buildMigration(diff: SchemaDiff, from: SchemaInfo, to: SchemaInf
     ...[...detached, ...referencedPartitions(droppedTables, from)].map(detachStatement),
     ...kindChanges.map(({ schema, name, from: kind }) => dropStatement({ schema, name, kind })),
     ...created.flatMap((relation) => relation.lines),
+    ...created.flatMap((relation) => relation.defaults),
     ...changes.flatMap((change) => {
       const key = ownerKey(change)
       return alterRelation(change, columnsBefore.get(key) ?? [], columnsAfter.get(key) ?? [])

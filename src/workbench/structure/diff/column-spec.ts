@@ -23,8 +23,41 @@ export function columnSpecFor(column: SchemaColumn, siblings: ReadonlySet<string
 
 /** Whether the column is a serial one, which the server makes NOT NULL in any case. */
 export function isSerial(column: SchemaColumn): boolean {
-  return /^nextval\(/i.test(column.defaultExpr ?? '') && takesSerial(column)
+  const sequence = sequenceOf(column)
+  return sequence !== undefined && isOwn(sequence, column) && takesSerial(column)
 }
+
+/**
+ * Returns the sequence from which the column takes its numbers, as SQL, unless it has one of its own. Other tables may
+ * use it too, and with a new one the column would repeat their numbers.
+ */
+export function sharedSequence(column: SchemaColumn): string | undefined {
+  return isSerial(column) ? undefined : sequenceOf(column)
+}
+
+function sequenceOf({ defaultExpr }: SchemaColumn): string | undefined {
+  return NEXT_VALUE.exec(defaultExpr ?? '')?.[1]?.replaceAll("''", "'")
+}
+
+const NAME = '(?:"(?:[^"]|"")+"|[a-z_][a-z0-9_$]*)'
+const NEXT_VALUE = new RegExp(String.raw`^nextval\('(${NAME}(?:\.${NAME})?)'::regclass\)$`)
+
+/** Whether the server named the sequence after the column, as it does for a serial one. */
+function isOwn(sequence: string, { schema, table, name }: SchemaColumn): boolean {
+  const parts = sequence.match(new RegExp(NAME, 'g')) ?? []
+  const [own = '', ownSchema = schema] = parts
+    .map((part) => (part.startsWith('"') ? part.slice(1, -1).replaceAll('""', '"') : part))
+    .reverse()
+  let [ofTable, ofColumn] = [table, name]
+  while (ofTable.length + ofColumn.length > LONGEST_TOGETHER) {
+    if (ofTable.length > ofColumn.length) ofTable = ofTable.slice(0, -1)
+    else ofColumn = ofColumn.slice(0, -1)
+  }
+  const given = `${ofTable}_${ofColumn}_seq`
+  return ownSchema === schema && own.startsWith(given) && /^\d*$/.test(own.slice(given.length))
+}
+
+const LONGEST_TOGETHER = 58 // the server cuts the longer name until `_`, `_seq` and both fit into 63 letters
 
 /** Whether the type is one that the server can number rows in. */
 export function takesSerial({ dataType }: SchemaColumn): boolean {

@@ -7,7 +7,7 @@ import { qualifiedName, quoteIdent } from '../../../shared/sql/postgres-names'
 import type { ConstraintSpec } from '../../store/structure/structure-parts'
 import { buildCreateTable } from '../ddl/create-table'
 import { constraintSql } from '../ddl/constraint-sql'
-import { columnSpecFor, isSerial } from './column-spec'
+import { columnSpecFor, isSerial, sharedSequence } from './column-spec'
 import { oneLine } from './one-line'
 import { type RelationName } from '../columns-by-relation'
 import { targetOf, type ForeignKey } from './foreign-keys'
@@ -15,7 +15,8 @@ import { targetOf, type ForeignKey } from './foreign-keys'
 export interface CreatedRelation {
   readonly isMade: boolean // false when a comment leaves it to the user
   readonly lines: readonly string[]
-  readonly foreignKeys: readonly AddedKey[] // to be added once all relations exist
+  readonly defaults: readonly string[] // to be set once all relations exist, with the sequences of their columns
+  readonly foreignKeys: readonly AddedKey[] // the same
 }
 
 export interface AddedKey {
@@ -30,7 +31,7 @@ export function createRelation(
 ): CreatedRelation {
   const relation = qualifiedName(table.schema, table.name)
   const note = (...lines: string[]) => ({
-    ...{ isMade: false, foreignKeys: [] },
+    ...{ isMade: false, defaults: [], foreignKeys: [] },
     lines: lines.map(oneLine),
   })
   if (table.partitionOf) {
@@ -51,10 +52,22 @@ export function createRelation(
   }
   try {
     const lines = tableStatements(table, columns).map((sql) => `${sql};`)
-    return { isMade: true, lines, foreignKeys: foreignKeys.map(addedKey) }
+    const defaults = columns.flatMap((column) => sharedDefault(relation, column))
+    return { isMade: true, lines, defaults, foreignKeys: foreignKeys.map(addedKey) }
   } catch (error) {
     return note(`-- ${relation}: could not generate CREATE TABLE (${errorText(error)}).`)
   }
+}
+
+function sharedDefault(relation: string, column: SchemaColumn): string[] {
+  const sequence = sharedSequence(column)
+  if (sequence === undefined) return []
+  const alter = `ALTER TABLE ${relation} ALTER COLUMN ${quoteIdent(column.name)}`
+  return [createSequence(sequence), `${alter} SET DEFAULT ${column.defaultExpr};`]
+}
+
+export function createSequence(name: string): string {
+  return `CREATE SEQUENCE IF NOT EXISTS ${name};`
 }
 
 export function addedKey(key: ForeignKey): AddedKey {
@@ -77,7 +90,10 @@ function tableStatements(
   const names = new Set(columns.map((column) => column.name))
   const key = keyColumns(columns).map((column) => column.name)
   const constraints: ConstraintSpec[] = key.length > 0 ? [{ type: 'primary', columns: key }] : []
-  const specs = columns.map((column) => columnSpecFor(column, names))
+  const specs = columns.map((column) => ({
+    ...columnSpecFor(column, names),
+    ...(sharedSequence(column) !== undefined && { default: null }),
+  }))
   const table = qualifiedName(schema, name)
   return [
     ...buildCreateTable({ schema, name, columns: specs, constraints }),

@@ -70,6 +70,9 @@ const NEW = `
     sku text REFERENCES stock (sku), event int, at date, price numeric DEFAULT 1.5, day date DEFAULT '2026-01-01',
     full_price numeric GENERATED ALWAYS AS (price * 1.2) STORED, counter int DEFAULT nextval('stock_id_seq'),
     PRIMARY KEY (cart, line), FOREIGN KEY (event, at) REFERENCES events);
+  CREATE SEQUENCE tickets;
+  CREATE TABLE bills (id bigint DEFAULT nextval('tickets'), note text);
+  CREATE TABLE refunds (id bigint DEFAULT nextval('tickets'), note text);
   CREATE TABLE days (at date PRIMARY KEY) PARTITION BY RANGE (at);
   CREATE TABLE holidays (at date REFERENCES days);`
 
@@ -85,4 +88,8 @@ test.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', async (server) 
   const rest = scriptFor(await schemaOf(server, old), to)
   expect(rest.split('\n').filter((line) => !line.startsWith('--'))).toEqual([])
   expect(await runOnPostgres(server, old, 'SELECT * FROM logs_2')).toHaveLength(1)
+  const bill = `INSERT INTO bills (note) VALUES ('a') RETURNING id`
+  const refund = `INSERT INTO refunds (note) VALUES ('b') RETURNING id`
+  expect(await runOnPostgres(server, old, bill)).toEqual([{ id: '1' }])
+  expect(await runOnPostgres(server, old, refund)).toEqual([{ id: '2' }])
 })

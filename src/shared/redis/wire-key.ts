@@ -15,7 +15,7 @@ export function encodeKey(bytes: Uint8Array): string {
 export function decodeKey(key: string): string | Uint8Array {
   if (!isBinaryKey(key)) return key
   const escaped = key.slice(MARK.length)
-  const parts = escaped.match(/\\\\|\\x[\da-fA-F]{2}|[^\\]/g) ?? []
+  const parts = escaped.match(/\\\\|\\x[\da-fA-F]{2}|[ -[\]-~]/g) ?? []
   if (parts.join('') !== escaped) throw new Error('malformed binary key')
   return Uint8Array.from(parts, (part) =>
     part.length === 4 ? Number.parseInt(part.slice(2), 16) : part.charCodeAt(0),

@@ -4,6 +4,7 @@
 import type { Redis } from 'ioredis'
 import { withBlockLimit } from './block-limit'
 import { clientOptions } from './client-options'
+import { withBytes } from './command-words'
 import { send } from './commands'
 import type { RedisConnections } from './connections'
 import { openClient } from './open-client'
@@ -38,7 +39,7 @@ export class BlockingCommand {
       if (run.isCancelled) throw new Error('cancelled')
       run.clientId = asNumber(clientId) ?? undefined
       const [verb = '', ...args] = withBlockLimit(words, DEADLINE_MS - MARGIN_MS)
-      return await inTime(send(run.client, [verb, ...args]), verb)
+      return await inTime(send(run.client, withBytes([verb, ...args])), verb)
     } catch (error) {
       throw run.isCancelled ? new Error('cancelled', { cause: error }) : error
     } finally {

@@ -10,6 +10,7 @@ import {
 } from '../../../tests/support/redis'
 import { servers } from '../../../tests/support/servers'
 import { startWorker, type TestWorker } from '../../../tests/support/worker'
+import { tokenizeRedisCommands } from '../../workbench/redis/cli/tokenize-redis-commands'
 import type { RedisGetKeyOpts, RedisStreamPage } from '../../shared/redis/records'
 import type { RedisWriteOp } from '../../shared/redis/write-op'
 
@@ -401,6 +402,20 @@ test.each<[string[], unknown]>([
   [['BLPOP', 'queue', '0.1'], null],
 ])('the command line runs %o', async (parts, reply) => {
   expect(await command(...parts)).toEqual(reply)
+})
+
+test('what the command line prints of bytes can be typed into the next command', async () => {
+  const type = (line: string) => command(...tokenizeRedisCommands(line)![0]!.words)
+  await type(String.raw`SET "\xff\xfe:1" "\x80\x01é"`)
+  expect(await redis.getBuffer(Buffer.from([0xff, 0xfe, 0x3a, 0x31]))).toEqual(
+    Buffer.from([0x80, 0x01, 0xc3, 0xa9]),
+  )
+  await redis.set('text', '\0\x01 é')
+  for (const key of [String.raw`"\xff\xfe:1"`, 'text']) {
+    await type(`RESTORE copy 0 ${String(await type(`DUMP ${key}`))} REPLACE`)
+    expect(await type('GET copy')).toBe(await type(`GET ${key}`))
+  }
+  expect(await type('GET text')).toBe(String.raw`"\x00\x01 \xc3\xa9"`)
 })
 
 test.each<[string[], string]>([

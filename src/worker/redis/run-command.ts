@@ -6,13 +6,12 @@ import { classifyRedisCommand } from '../../shared/redis/classify-redis-command'
 import type { RedisCommandResult } from '../../shared/redis/records'
 import type { BlockingCommand } from './blocking-command'
 import { cliReply } from './cli-reply'
+import { withBytes, type CommandWords } from './command-words'
 import { isLost, send, type Word } from './commands'
 import type { RedisConnections } from './connections'
 import { isScriptKill, killScript } from './kill-script'
 import { nodeId } from './node-state'
 import { ReadOnlyError } from './read-only-error'
-
-type CommandWords = readonly [name: string, ...args: string[]]
 
 export async function runCommand(
   connections: RedisConnections,
@@ -73,7 +72,7 @@ async function runShared(
   const isChange = access === 'write'
   const key = connections.isCluster ? await firstKey(command) : undefined
   const anywhere = () =>
-    connections.use(database, (client) => send(client, command), { isChange, key })
+    connections.use(database, (client) => send(client, withBytes(command)), { isChange, key })
   if (!connections.isCluster || key !== undefined) return anywhere()
   const forOthers = commandForOthers(command)
   if (forOthers) return runOnAllNodes(connections, database, command, forOthers)
@@ -81,7 +80,7 @@ async function runShared(
   // to the others. Any other question goes to the next node while that one is down.
   const isOfOneNode = isChange || /^client$/i.test(command[0])
   const run = async (node: Redis) => {
-    const reply = await send(node, command)
+    const reply = await send(node, withBytes(command))
     onNode(nodeId(node))
     return reply
   }
@@ -140,10 +139,11 @@ async function runOnAllNodes(
   })
 }
 
-async function firstKey([name, ...args]: CommandWords): Promise<Word | undefined> {
+async function firstKey(command: CommandWords): Promise<Word | undefined> {
+  const [name, ...args] = withBytes(command)
   const { Command } = await import('ioredis')
   try {
-    return new Command(name.toLowerCase(), args).getKeys()[0]
+    return new Command(name.toLowerCase(), [...args]).getKeys()[0]
   } catch {
     return undefined // misspelt, as the server will say
   }

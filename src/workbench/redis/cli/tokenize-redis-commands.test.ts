@@ -6,6 +6,10 @@ test.each([
   [String.raw`"\x41\xZZ\n\"\\" \n`, ['AxZZ\n"\\', String.raw`\n`]],
   [String.raw`'\n\'' x`, [String.raw`\n'`, 'x']],
   [`key"a b"'c'd  ""`, ['keya bcd', '']],
+  [
+    String.raw`💀"\xc3"é"\x80"  "\xc3"'' "\xc3""\xa9" "\x00a"`,
+    ['\0\\xf0\\x9f\\x92\\x80\\xc3\\xc3\\xa9\\x80', '\0\\xc3', 'é', '\0\\x00a'],
+  ],
   [' \t\n ', undefined],
   [`GET "a`, null],
   [String.raw`GET "a\"`, null],

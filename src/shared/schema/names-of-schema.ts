@@ -3,8 +3,9 @@
 import type { SchemaInfo } from './schema-info'
 
 export function namesOfSchema(schema: Partial<SchemaInfo> | null | undefined): string {
-  const { schemas, tables, columns, indexes, foreignKeys, triggers, routines, types } = schema ?? {}
-  const named = [schemas, tables, columns, indexes, triggers, routines, types].flatMap(
+  const { foreignKeys, ...lists } = schema ?? {}
+  const { schemas, tables, columns, indexes, constraints, triggers, routines, types } = lists
+  const named = [schemas, tables, columns, indexes, constraints, triggers, routines, types].flatMap(
     (list): readonly { readonly name: string }[] => list ?? [],
   )
   const keys = foreignKeys?.map(({ constraint = '' }) => constraint) ?? []

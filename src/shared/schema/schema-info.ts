@@ -33,6 +33,8 @@ export const SchemaColumn = z.object({
   defaultExpr: z.string().nullable().optional(),
   identity: z.enum(['always', 'by default']).nullable().optional(),
   isGenerated: z.boolean().optional(), // computed by the server, which refuses any other value
+  isVirtual: z.boolean().optional(), // PostgreSQL: a generated column is computed when read, and not stored
+  collation: z.string().optional(), // PostgreSQL: where it is not that of the type, as SQL
   isLeftOut: z.boolean().optional(), // SELECT * does not show it
   isReadable: z.boolean().optional(), // set when the account may read only some columns, so that SELECT * is refused
 })
@@ -63,6 +65,14 @@ export const SchemaIndex = z.object({
   primary: z.boolean().default(false),
 })
 export type SchemaIndex = z.infer<typeof SchemaIndex>
+
+export const SchemaConstraint = z.object({
+  schema: z.string(),
+  table: z.string(),
+  name: z.string(),
+  definition: z.string(),
+})
+export type SchemaConstraint = z.infer<typeof SchemaConstraint>
 
 export const SchemaTrigger = z.object({
   schema: z.string(),
@@ -107,6 +117,8 @@ export const SchemaInfo = z.object({
   columns: z.array(SchemaColumn),
   foreignKeys: z.array(SchemaForeignKey).default([]),
   indexes: z.array(SchemaIndex).optional(), // absent: not read
+  // PostgreSQL: the constraints that columns, keys and indexes do not tell whole. Absent: not read.
+  constraints: z.array(SchemaConstraint).optional(),
   triggers: z.array(SchemaTrigger).optional(),
   routines: z.array(SchemaRoutine).default([]),
   sequences: z.array(SchemaSequence).default([]),

@@ -252,6 +252,7 @@ export function mergeColumns(
     columns: merged(base.columns, part.columns),
     foreignKeys: merged(base.foreignKeys, part.foreignKeys),
     indexes: merged(base.indexes, part.indexes),
+    ...(part.constraints && { constraints: merged(base.constraints, part.constraints) }),
   }
 }
 
@@ -270,6 +271,7 @@ function keepLockedTables(read: SchemaInfo, held: SchemaInfo | null): SchemaInfo
     ...read,
     columns: kept(read.columns, held.columns),
     indexes: kept(read.indexes, held.indexes),
+    constraints: kept(read.constraints, held.constraints),
   }
 }
 
@@ -283,5 +285,6 @@ function withObjects(objects: SchemaInfo, columns: SchemaInfo | undefined): Sche
     columns: columns?.columns ?? [],
     foreignKeys: columns?.foreignKeys ?? [],
     indexes: columns?.indexes ?? [],
+    ...(columns?.constraints && { constraints: columns.constraints }),
   }
 }

@@ -2,7 +2,12 @@
 
 import { errorInfoOf } from '../../shared/errors/error-info'
 import type { Row } from '../../shared/results/query-result'
-import type { IntrospectOpts, SchemaColumn, SchemaInfo } from '../../shared/schema/schema-info'
+import type {
+  IntrospectOpts,
+  SchemaColumn,
+  SchemaConstraint,
+  SchemaInfo,
+} from '../../shared/schema/schema-info'
 import { beginGuarded } from './guarded-run'
 import type { PostgresSession } from './session'
 
@@ -32,7 +37,10 @@ const noObjects = {
 }
 
 type Objects = Pick<SchemaInfo, keyof typeof noObjects>
-type Columns = Pick<SchemaInfo, 'columns' | 'foreignKeys' | 'indexes' | 'lockedTables'>
+type Columns = Pick<
+  SchemaInfo,
+  'columns' | 'foreignKeys' | 'indexes' | 'constraints' | 'lockedTables'
+>
 
 /** Returns the ids of these tables and of those that inherit from them, since a change reaches them too. */
 async function oidsOf(session: PostgresSession, tables: string[]): Promise<string> {
@@ -179,9 +187,15 @@ async function readColumns(
        array_position(k.conkey, a.attnum), NOT a.attnotnull, a.atthasdef OR a.attidentity <> '',
        CASE WHEN ${isFree} THEN pg_get_expr(d.adbin, d.adrelid) END, a.attidentity,
        -- Servers before version 12 have no such column.
-       CASE WHEN a.atthasdef THEN to_jsonb(a) ->> 'attgenerated' <> '' END,
+       CASE WHEN a.atthasdef THEN to_jsonb(a) ->> 'attgenerated' END,
        a.attacl IS NOT NULL AND NOT has_table_privilege(c.oid, 'SELECT')
-         AND has_column_privilege(c.oid, a.attnum, 'SELECT')
+         AND has_column_privilege(c.oid, a.attnum, 'SELECT'),
+       CASE WHEN a.attcollation NOT IN (0, ${DEFAULT_COLLATION}) THEN (
+         SELECT format('%I.%I', s.nspname, l.collname)
+         FROM pg_collation l
+         JOIN pg_namespace s ON s.oid = l.collnamespace
+         JOIN pg_type t ON t.oid = a.atttypid
+         WHERE l.oid = a.attcollation AND l.oid <> t.typcollation) END
      FROM pg_attribute a
      JOIN pg_class c ON c.oid = a.attrelid
      JOIN pg_namespace n ON n.oid = c.relnamespace
@@ -202,7 +216,7 @@ async function readColumns(
       expr,
       ...more
     ]) => {
-      const [identity, isGenerated, isReadable] = more
+      const [identity, generated, isReadable, collation] = more
       return {
         schema,
         table,
@@ -215,8 +229,9 @@ async function readColumns(
         hasDefault,
         defaultExpr: expr,
         identity: identity === 'a' ? 'always' : identity === 'd' ? 'by default' : null,
-        ...(isGenerated === true && { isGenerated }),
+        ...(!!generated && { isGenerated: true, isVirtual: generated === 'v' }),
         ...(isReadable === true && { isReadable }),
+        ...(collation !== null && { collation }),
       } as SchemaInfo['columns'][number]
     },
   )
@@ -260,8 +275,27 @@ async function readColumns(
         SchemaInfo['indexes']
       >[number],
   )
+  const constraints = listed(
+    `SELECT n.nspname, c.relname, k.conname,
+       -- The server leaves out the schema of a table in the search path.
+       CASE k.contype WHEN 'f' THEN replace(k.definition, concat(' REFERENCES ', k.confrelid::regclass, '('),
+         format(' REFERENCES %I.%I(', ref_schema.nspname, ref.relname)) ELSE k.definition END
+     FROM (SELECT k.*, CASE WHEN ${isFree} THEN pg_get_constraintdef(k.oid) END AS definition
+       FROM pg_constraint k
+       JOIN pg_class c ON c.oid = k.conrelid
+       WHERE k.contype = 'f' OR k.contype IN ('c', 'p', 'u', 'x') AND c.relkind = 'r' AND NOT c.relispartition
+     ) k
+     JOIN pg_class c ON c.oid = k.conrelid
+     JOIN pg_namespace n ON n.oid = c.relnamespace
+     LEFT JOIN pg_class ref ON ref.oid = k.confrelid
+     LEFT JOIN pg_namespace ref_schema ON ref_schema.oid = ref.relnamespace
+     WHERE ${isWanted} AND k.definition !~ '${PLAIN_KEY}'
+     ORDER BY 1, 2, 3`,
+    ([schema, table, name, definition]) =>
+      ({ schema, table, name, definition }) as SchemaConstraint,
+  )
   const params = onlySchemas && [onlySchemas]
-  const lists = await readLists(session, { columns, foreignKeys, indexes }, params)
+  const lists = await readLists(session, { columns, foreignKeys, indexes, constraints }, params)
   return { ...lists, columns: lists.columns.map(markUnreadable(lists.columns)) }
 }
 
@@ -313,6 +347,16 @@ const LOCKED_TABLES = `
   JOIN pg_class c ON c.oid = COALESCE(x.indrelid, l.relation)
   JOIN pg_namespace n ON n.oid = c.relnamespace
   WHERE l.mode = 'AccessExclusiveLock'`
+
+const DEFAULT_COLLATION = 100 // its OID on every server
+
+// The keys that the other lists tell whole. Everything else is kept in the server's words, also what a later
+// version adds.
+const PLAIN_NAME = '("([^"]|"")+"|[^" (),.]+)'
+const PLAIN_LIST = `\\(${PLAIN_NAME}(, ${PLAIN_NAME})*\\)`
+const PLAIN_TARGET = `(${PLAIN_NAME}\\.)?${PLAIN_NAME}${PLAIN_LIST}`
+const PLAIN_ACTIONS = '( ON (UPDATE|DELETE) (CASCADE|RESTRICT|SET NULL|SET DEFAULT))*'
+const PLAIN_KEY = `^((PRIMARY KEY|UNIQUE) ${PLAIN_LIST}|FOREIGN KEY ${PLAIN_LIST} REFERENCES ${PLAIN_TARGET}${PLAIN_ACTIONS})$`
 
 const isUserSchema = `n.nspname <> 'information_schema' AND n.nspname !~ '^pg_(catalog$|toast|temp_)'`
 

@@ -10,9 +10,11 @@ export type IndexMethod = (typeof INDEX_METHODS)[number]
 export interface ColumnSpec {
   readonly name: string
   readonly type: string
+  readonly collation?: string | undefined // as SQL
   readonly nullable: boolean
   readonly default?: string | null | undefined
-  readonly generatedAs?: string | undefined // computed from other columns, and stored
+  readonly generatedAs?: string | undefined // computed from other columns
+  readonly isVirtual?: boolean | undefined // computed when read, and not stored
   readonly identity?: 'always' | 'by default' | null | undefined
   readonly primaryKey?: boolean | undefined
   readonly unique?: boolean | undefined

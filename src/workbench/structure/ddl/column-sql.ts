@@ -7,10 +7,11 @@ import { checkType } from './check-type'
 import { defaultSql } from './default-value'
 
 export function columnDefinitionSql(column: ColumnSpec): string {
-  const { name, type, nullable, primaryKey = false, unique = false } = column
+  const { name, type, collation, nullable, primaryKey = false, unique = false } = column
   return [
     quoteIdent(checkIdent(name, 'Column name')),
     checkType(type),
+    collation !== undefined && `COLLATE ${collation}`,
     (!nullable || primaryKey) && 'NOT NULL',
     valueSql(column),
     unique && !primaryKey && 'UNIQUE',
@@ -26,9 +27,11 @@ export function columnList(names: readonly string[], what = 'column'): string {
 }
 
 /** Where the values of the column come from when none is given. */
-function valueSql({ type, default: typed, generatedAs, identity }: ColumnSpec): string {
+function valueSql(column: ColumnSpec): string {
+  const { type, default: typed, generatedAs, isVirtual, identity } = column
   if (generatedAs) {
-    return `GENERATED ALWAYS AS (${checkExpression(generatedAs, 'Generated value')}) STORED`
+    const value = checkExpression(generatedAs, 'Generated value')
+    return `GENERATED ALWAYS AS (${value}) ${isVirtual ? 'VIRTUAL' : 'STORED'}`
   }
   if (identity) return `GENERATED ${identity.toUpperCase()} AS IDENTITY`
   return typed?.trim() ? `DEFAULT ${defaultSql(typed, type)}` : ''

@@ -5,7 +5,14 @@ import type { SchemaColumn } from '../../../shared/schema/schema-info'
 import { qualifiedName, quoteIdent } from '../../../shared/sql/postgres-names'
 import { checkType } from '../ddl/check-type'
 import { columnDefinitionSql } from '../ddl/column-sql'
-import { columnSpecFor, isComputed, isSerial, sharedSequence, takesSerial } from './column-spec'
+import {
+  columnNotes,
+  columnSpecFor,
+  isComputed,
+  isSerial,
+  sharedSequence,
+  takesSerial,
+} from './column-spec'
 import { usesColumn } from './column-use'
 import type { Change, TableChange } from './compute-diff'
 import { createSequence, KIND_WORDS, takesNull } from './create-relation'
@@ -64,7 +71,7 @@ export function alterRelation(
       return isInKey ? oneLine(`-- Once the primary key of ${relation} is dropped: ${sql}`) : sql
     }),
     ...addedCols.filter(isFromOthers).flatMap(add),
-    ...madeAgain.flatMap(({ name }) => add(newColumn.get(name)!)),
+    ...madeAgain.flatMap(({ name, isVirtual }) => add({ isVirtual, ...newColumn.get(name)! })),
   ]
 }
 
@@ -91,6 +98,7 @@ function addColumn(
     const definition = columnDefinitionSql(columnSpecFor(column, names))
     const sequence = sharedSequence(column)
     return [
+      ...columnNotes(column, names),
       ...(sequence === undefined ? [] : [createSequence(sequence)]),
       `${alter} ADD COLUMN ${definition};`,
       ...(isSerial(column) && column.isNullable ? [`${takesNull(relation, column)};`] : []),

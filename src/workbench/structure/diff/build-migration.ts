@@ -1,15 +1,16 @@
 // The script that makes the old schema like the new one, for people to read and to run themselves. What a
 // schema does not tell, such as the query of a view, stays a comment.
 
-import type { SchemaIndex, SchemaInfo } from '../../../shared/schema/schema-info'
+import type { SchemaConstraint, SchemaIndex, SchemaInfo } from '../../../shared/schema/schema-info'
 import { qualifiedName, quoteIdent } from '../../../shared/sql/postgres-names'
 import { groupBy } from '../../base/group-by'
 import { alterRelation } from './alter-relation'
-import type { DetachedPartition, DiffRelation, SchemaDiff } from './compute-diff'
-import { addedKey, createRelation, type AddedKey } from './create-relation'
+import { usesColumn } from './column-use'
+import type { DetachedPartition, DiffRelation, SchemaDiff, TableChange } from './compute-diff'
+import { addedKey, constraintStatement, createRelation, type AddedKey } from './create-relation'
 import { neededFirst } from './needed-first'
 import { oneLine } from './one-line'
-import { columnsByRelation, ownerKey, relationKey } from '../columns-by-relation'
+import { columnsByRelation, ownerKey, relationKey, type RelationName } from '../columns-by-relation'
 import { foreignKeysByRelation, targetOf, type ForeignKey } from './foreign-keys'
 
 const WARNING = [
@@ -25,16 +26,27 @@ export function buildMigration(diff: SchemaDiff, from: SchemaInfo, to: SchemaInf
   const tablesAfter = new Map(to.tables.map((table) => [relationKey(table), table]))
   const keysAfter = foreignKeysByRelation(to)
   const indexesAfter = groupBy(to.indexes ?? [], ownerKey)
+  const constraintsAfter = groupBy(
+    (to.constraints ?? []).filter(({ definition }) => !definition.startsWith('FOREIGN KEY')),
+    ownerKey,
+  )
 
   const changed = kindChanges.map(({ schema, name, to: kind }) => ({ schema, name, kind }))
   const created = [...addedTables, ...changed].map((relation) => {
     const key = relationKey(relation)
     const table = tablesAfter.get(key) ?? relation
     const keys = keysAfter.get(key) ?? []
-    return { key, ...createRelation(table, columnsAfter.get(key) ?? [], keys) }
+    const columns = columnsAfter.get(key) ?? []
+    return { key, ...createRelation(table, columns, keys, constraintsAfter.get(key)) }
   })
   const made = created.filter(({ isMade }) => isMade)
-  const indexes = made.flatMap(({ key }) => indexesAfter.get(key) ?? []).filter((i) => !i.primary)
+  const constraints = made.flatMap(({ key }) => constraintsAfter.get(key) ?? [])
+  const ofConstraints = new Set(
+    constraints.filter(({ definition }) => !definition.startsWith('CHECK')).map(relationKey),
+  )
+  const indexes = made
+    .flatMap(({ key }) => indexesAfter.get(key) ?? [])
+    .filter((index) => !index.primary && !ofConstraints.has(relationKey(index)))
 
   const obstacles = keysInTheWay(diff, from, to)
   const createdKeys = new Set(created.map(({ key }) => key))
@@ -50,12 +62,11 @@ export function buildMigration(diff: SchemaDiff, from: SchemaInfo, to: SchemaInf
   const targets = new Set(foreignKeys.map(({ target }) => relationKey(target)))
   const isReferenced = (index: SchemaIndex) => index.unique && targets.has(ownerKey(index))
 
-  const isView = ({ kind }: DiffRelation) => kind === 'view' || kind === 'matview'
   const droppedViews = droppedTables.filter(isView)
   const [early, late] = dropsByTime(
     droppedTables.filter((table) => !isView(table)),
     from,
-    indexes,
+    [...indexes, ...constraints],
   )
 
   const needed = neededFirst(diff, from, to)
@@ -67,6 +78,7 @@ export function buildMigration(diff: SchemaDiff, from: SchemaInfo, to: SchemaInf
     ...(needed.length > 0
       ? [oneLine(`-- To be made before this runs: ${needed.join(', ')}.`)]
       : []),
+    ...leftOut(made.length > 0, diff, to),
     ...dropViews(droppedViews),
     ...obstacles.map(dropKey),
     ...[...detached, ...referencedPartitions(droppedTables, from)].map(detachStatement),
@@ -75,15 +87,64 @@ export function buildMigration(diff: SchemaDiff, from: SchemaInfo, to: SchemaInf
     ...created.flatMap((relation) => relation.defaults),
     ...changes.flatMap((change) => {
       const key = ownerKey(change)
-      return alterRelation(change, columnsBefore.get(key) ?? [], columnsAfter.get(key) ?? [])
+      const lines = alterRelation(change, columnsBefore.get(key) ?? [], columnsAfter.get(key) ?? [])
+      const parts = [
+        ...(keysAfter.get(key) ?? []),
+        ...(indexesAfter.get(key) ?? []),
+        ...(constraintsAfter.get(key) ?? []),
+      ]
+      return [...lines, ...leftOutOfColumns(change, parts)]
     }),
     ...early.map(dropStatement),
+    ...constraints.map(constraintStatement),
     ...indexes.filter(isReferenced).map(indexStatement),
     ...foreignKeys.map((key) => keyStatement(key, left)),
     ...indexes.filter((index) => !isReferenced(index)).map(indexStatement),
     ...late.map(dropStatement),
   ]
   return lines.join('\n') || '-- no changes in tables and columns'
+}
+
+/** Names what new tables and columns have in the new schema, and the script does not write. */
+function leftOut(hasNewTables: boolean, { changes }: SchemaDiff, to: SchemaInfo): string[] {
+  const hasNewColumns = changes.some(
+    ({ kind, addedCols }) => addedCols.length > 0 && !isView({ kind }),
+  )
+  return [
+    ...(hasNewTables
+      ? [
+          '-- New tables come without triggers, rules, row security, rights, comments, inheritance and storage',
+          '-- options: copy these from the source database.',
+        ]
+      : []),
+    ...((hasNewTables || hasNewColumns) && !to.constraints
+      ? [
+          '-- This snapshot does not tell collations, check and exclusion constraints, nor which keys are',
+          '-- DEFERRABLE, NOT ENFORCED or WITHOUT OVERLAPS: copy these, too.',
+        ]
+      : []),
+  ]
+}
+
+function isView({ kind }: Pick<DiffRelation, 'kind'>): boolean {
+  return kind === 'view' || kind === 'matview'
+}
+
+/** Names the keys, indexes and constraints that new columns of an existing table have in the new schema. */
+function leftOutOfColumns(
+  { schema, table, kind, addedCols }: TableChange,
+  parts: readonly (ForeignKey | SchemaIndex | SchemaConstraint)[],
+): string[] {
+  if (isView({ kind })) return []
+  const added = new Set(addedCols.map(({ name }) => name))
+  const uses = (part: ForeignKey | SchemaIndex | SchemaConstraint) =>
+    'columns' in part
+      ? part.columns.some((column) => added.has(column))
+      : usesColumn(part.definition.replace(/^CREATE .*? USING \w+/, ''), added)
+  const names = new Set(parts.filter(uses).map(({ name = 'a foreign key' }) => name))
+  if (names.size === 0) return []
+  const relation = qualifiedName(schema, table)
+  return [oneLine(`-- To be added to the new columns of ${relation}: ${[...names].join(', ')}.`)]
 }
 
 function isDestructive({ droppedTables, kindChanges, changes }: SchemaDiff): boolean {
@@ -170,7 +231,7 @@ function indexStatement({ definition }: SchemaIndex): string {
 function dropsByTime(
   dropped: readonly DiffRelation[],
   from: SchemaInfo,
-  newIndexes: readonly SchemaIndex[],
+  newIndexes: readonly RelationName[], // also those of constraints
 ): [early: DiffRelation[], late: DiffRelation[]] {
   const newNames = new Set(newIndexes.map(relationKey))
   const inTheWay = new Set(

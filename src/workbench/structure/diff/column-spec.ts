@@ -4,6 +4,7 @@ import type { SchemaColumn } from '../../../shared/schema/schema-info'
 import type { ColumnSpec } from '../../store/structure/structure-parts'
 import { catalogDefault } from '../ddl/default-value'
 import { usesColumn } from './column-use'
+import { oneLine } from './one-line'
 
 const SERIAL_FOR: Readonly<Record<string, string>> = {
   smallint: 'smallserial',
@@ -13,12 +14,24 @@ const SERIAL_FOR: Readonly<Record<string, string>> = {
 
 /** `siblings` are the names of all columns of its relation. */
 export function columnSpecFor(column: SchemaColumn, siblings: ReadonlySet<string>): ColumnSpec {
-  const { name, dataType: type, isNullable: nullable, identity, defaultExpr } = column
-  const plain = { name, type, nullable }
-  if (isComputed(column, siblings)) return { ...plain, generatedAs: defaultExpr! }
+  const { name, dataType: type, collation, isNullable: nullable } = column
+  const { identity, defaultExpr, isVirtual } = column
+  const plain = { name, type, collation, nullable }
+  if (isComputed(column, siblings)) return { ...plain, generatedAs: defaultExpr!, isVirtual }
   if (identity) return { ...plain, identity }
   if (isSerial(column)) return { ...plain, type: SERIAL_FOR[type]! }
   return { ...plain, default: defaultExpr ? catalogDefault(defaultExpr) : null }
+}
+
+/** Names what the schema does not tell of the column, so that the script may write something else than it was. */
+export function columnNotes(column: SchemaColumn, siblings: ReadonlySet<string>): string[] {
+  if (column.isVirtual !== undefined || !isComputed(column, siblings)) return []
+  return [
+    oneLine(
+      `-- Whether ${column.name} is stored or virtual is not in this snapshot. As STORED, which is written here,`,
+    ),
+    '-- it makes the server rewrite an existing table under a lock.',
+  ]
 }
 
 /** Whether the column is a serial one, which the server makes NOT NULL in any case. */

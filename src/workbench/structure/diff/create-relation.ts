@@ -2,12 +2,16 @@
 
 import { errorText } from '../../../shared/errors/error-text'
 import { keyColumns } from '../../../shared/schema/key-columns'
-import type { SchemaColumn, SchemaTable } from '../../../shared/schema/schema-info'
+import type {
+  SchemaColumn,
+  SchemaConstraint,
+  SchemaTable,
+} from '../../../shared/schema/schema-info'
 import { qualifiedName, quoteIdent } from '../../../shared/sql/postgres-names'
 import type { ConstraintSpec } from '../../store/structure/structure-parts'
 import { buildCreateTable } from '../ddl/create-table'
 import { constraintSql } from '../ddl/constraint-sql'
-import { columnSpecFor, isSerial, sharedSequence } from './column-spec'
+import { columnNotes, columnSpecFor, isSerial, sharedSequence } from './column-spec'
 import { oneLine } from './one-line'
 import { type RelationName } from '../columns-by-relation'
 import { targetOf, type ForeignKey } from './foreign-keys'
@@ -28,6 +32,7 @@ export function createRelation(
   table: Pick<SchemaTable, 'schema' | 'name' | 'kind' | 'partitionOf'>,
   columns: readonly SchemaColumn[],
   foreignKeys: readonly ForeignKey[],
+  constraints: readonly SchemaConstraint[] = [],
 ): CreatedRelation {
   const relation = qualifiedName(table.schema, table.name)
   const note = (...lines: string[]) => ({
@@ -51,7 +56,12 @@ export function createRelation(
     return note(`-- ${relation}: no columns in the snapshot, cannot generate CREATE TABLE.`)
   }
   try {
-    const lines = tableStatements(table, columns).map((sql) => `${sql};`)
+    const names = new Set(columns.map(({ name }) => name))
+    const hasOwnKey = constraints.some(({ definition }) => definition.startsWith('PRIMARY KEY'))
+    const lines = [
+      ...columns.flatMap((column) => columnNotes(column, names)),
+      ...tableStatements(table, columns, hasOwnKey).map((sql) => `${sql};`),
+    ]
     const defaults = columns.flatMap((column) => sharedDefault(relation, column))
     return { isMade: true, lines, defaults, foreignKeys: foreignKeys.map(addedKey) }
   } catch (error) {
@@ -72,7 +82,16 @@ export function createSequence(name: string): string {
 
 export function addedKey(key: ForeignKey): AddedKey {
   const owner = qualifiedName(key.schema, key.table)
-  return { target: targetOf(key), sql: `ALTER TABLE ${owner} ADD ${constraintSql(key)};` }
+  const { name, definition } = key
+  const sql =
+    name !== undefined && definition !== undefined
+      ? constraintStatement({ schema: key.schema, table: key.table, name, definition })
+      : `ALTER TABLE ${owner} ADD ${constraintSql(key)};`
+  return { target: targetOf(key), sql }
+}
+
+export function constraintStatement({ schema, table, name, definition }: SchemaConstraint): string {
+  return `ALTER TABLE ${qualifiedName(schema, table)} ADD CONSTRAINT ${quoteIdent(name)} ${definition};`
 }
 
 export const KIND_WORDS: Readonly<Record<SchemaTable['kind'], string>> = {
@@ -86,9 +105,10 @@ export const KIND_WORDS: Readonly<Record<SchemaTable['kind'], string>> = {
 function tableStatements(
   { schema, name }: Pick<SchemaTable, 'schema' | 'name'>,
   columns: readonly SchemaColumn[],
+  hasOwnKey: boolean, // it is added afterwards, in the server's words
 ): string[] {
   const names = new Set(columns.map((column) => column.name))
-  const key = keyColumns(columns).map((column) => column.name)
+  const key = hasOwnKey ? [] : keyColumns(columns).map((column) => column.name)
   const constraints: ConstraintSpec[] = key.length > 0 ? [{ type: 'primary', columns: key }] : []
   const specs = columns.map((column) => ({
     ...columnSpecFor(column, names),

@@ -9,6 +9,7 @@ import { ownerKey, relationKey, type RelationName } from '../columns-by-relation
 export interface ForeignKey extends ForeignKeySpec {
   readonly schema: string
   readonly table: string
+  readonly definition?: string | undefined // in the server's words, where the other fields do not tell all
 }
 
 /**
@@ -16,7 +17,16 @@ export interface ForeignKey extends ForeignKeySpec {
  * of its own, which come and go with these.
  */
 export function foreignKeysByRelation(schema: SchemaInfo): ReadonlyMap<string, ForeignKey[]> {
-  const keys = [...groupBy(schema.foreignKeys, constraintOf).values()].map(foreignKeyFrom)
+  const definitions = new Map(
+    schema.constraints?.map((constraint) => [
+      `${ownerKey(constraint)}\0${constraint.name}`,
+      constraint.definition,
+    ]),
+  )
+  const keys = [...groupBy(schema.foreignKeys, constraintOf).values()].map((rows) => {
+    const key = foreignKeyFrom(rows)
+    return { ...key, definition: definitions.get(`${ownerKey(key)}\0${key.name}`) }
+  })
   const parents = new Map(
     schema.tables.map((table) => [relationKey(table), table.partitionOf ?? undefined]),
   )

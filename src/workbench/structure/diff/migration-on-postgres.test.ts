@@ -93,3 +93,54 @@ test.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', async (server) 
   expect(await runOnPostgres(server, old, bill)).toEqual([{ id: '1' }])
   expect(await runOnPostgres(server, old, refund)).toEqual([{ id: '2' }])
 })
+
+test('what a table holds on PostgreSQL 18 is written whole', async () => {
+  const old = await createPostgresDatabase('postgres18')
+  const wanted = await createPostgresDatabase('postgres18')
+  const kept = 'CREATE TABLE orders (id int PRIMARY KEY, price int'
+  await runOnPostgres('postgres18', old, `CREATE EXTENSION btree_gist; ${kept});`)
+  await runOnPostgres(
+    'postgres18',
+    wanted,
+    `CREATE EXTENSION btree_gist;
+     CREATE COLLATION any_case (provider = icu, locale = 'und-u-ks-level2', deterministic = false);
+     ${kept}, mail text COLLATE any_case UNIQUE, twice int GENERATED ALWAYS AS (price * 2));
+     CREATE TABLE rooms (id int, during daterange, price int CHECK (price > 0) NOT ENFORCED,
+       twice int GENERATED ALWAYS AS (price * 2) VIRTUAL, half int GENERATED ALWAYS AS (price / 2) STORED,
+       place int UNIQUE DEFERRABLE INITIALLY DEFERRED, owner text COLLATE "C",
+       PRIMARY KEY (id, during WITHOUT OVERLAPS), EXCLUDE USING gist (price WITH =, during WITH &&));
+     CREATE TABLE stays (room int, nights daterange, "order" int REFERENCES orders NOT ENFORCED,
+       FOREIGN KEY (room, PERIOD nights) REFERENCES rooms (id, PERIOD during));`,
+  )
+  const to = await schemaOf('postgres18', wanted)
+  const from = await schemaOf('postgres18', old)
+  const script = scriptFor(from, to)
+  expect(script).toContain('-- To be added to the new columns of public.orders: orders_mail_key.')
+  await runOnPostgres(
+    'postgres18',
+    old,
+    `CREATE COLLATION any_case (provider = icu, locale = 'und-u-ks-level2', deterministic = false); ${script}`,
+  )
+
+  const remade = await schemaOf('postgres18', old)
+  const withoutMail = to.indexes?.filter(({ name }) => name !== 'orders_mail_key')
+  expect(remade).toMatchObject({ columns: to.columns, indexes: withoutMail })
+  expect(remade.constraints).toEqual(to.constraints)
+  expect(to.constraints?.map(({ definition }) => definition)).toEqual([
+    'PRIMARY KEY (id, during WITHOUT OVERLAPS)',
+    'UNIQUE (place) DEFERRABLE INITIALLY DEFERRED',
+    'CHECK ((price > 0)) NOT ENFORCED',
+    'EXCLUDE USING gist (price WITH =, during WITH &&)',
+    'FOREIGN KEY ("order") REFERENCES public.orders(id) NOT ENFORCED',
+    'FOREIGN KEY (room, PERIOD nights) REFERENCES public.rooms(id, PERIOD during)',
+  ])
+
+  // A snapshot of an earlier version knows nothing of all this.
+  const { constraints: _, ...before } = to
+  const columns = to.columns.map(({ isVirtual: _, ...column }) => column)
+  const oldScript = scriptFor(from, { ...before, columns })
+  expect(oldScript).toContain('-- Whether twice is stored or virtual is not in this snapshot')
+  expect(oldScript).toContain(
+    '-- This snapshot does not tell collations, check and exclusion constraints',
+  )
+})

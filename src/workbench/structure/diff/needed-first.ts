@@ -31,7 +31,12 @@ export function neededFirst(diff: SchemaDiff, from: SchemaInfo, to: SchemaInfo):
   const own = new Set(
     usedTypes.flatMap(({ schema, name }) => [ident(name), qualifiedName(schema, name)]),
   )
-  const needsExtension = [...elements].some((type) => !own.has(type) && !BUILT_IN.test(type))
+  const needsExtension =
+    [...elements].some((type) => !own.has(type) && !BUILT_IN.test(type)) ||
+    // Such an index may need an extension for ordinary types.
+    to.indexes?.some(
+      (index) => addedKeys.has(ownerKey(index)) && GIST_OR_GIN.test(index.definition),
+    )
   const extensionsBefore = new Set(from.extensions.map(({ name }) => name))
   const newExtensions = needsExtension
     ? to.extensions.filter(({ name }) => !extensionsBefore.has(name))
@@ -42,6 +47,8 @@ export function neededFirst(diff: SchemaDiff, from: SchemaInfo, to: SchemaInfo):
     ...newTypes.map(({ schema, name }) => `type ${qualifiedName(schema, name)}`),
   ]
 }
+
+const GIST_OR_GIN = / USING (?:gist|gin) /
 
 const BUILT_IN =
   /^(?:"char"|(?:aclitem|bigint|bit|boolean|box|bytea|char|character|cid|cidr|circle|date|double|inet|integer|interval|json|jsonb|jsonpath|line|lseg|macaddr|macaddr8|money|name|numeric|oid|path|pg_lsn|pg_snapshot|point|polygon|real|refcursor|reg[a-z]+|smallint|text|tid|time|timestamp|tsquery|tsvector|txid_snapshot|uuid|xid|xid8|xml|(?:int4|int8|num|ts|tstz|date)(?:multi)?range)\b)/

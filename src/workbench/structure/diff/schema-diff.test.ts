@@ -21,7 +21,14 @@ function schemaOf(relations: Record<string, Relation>): SchemaInfo {
       ...column,
     })),
   )
-  const others = { foreignKeys: [], routines: [], sequences: [], types: [], extensions: [] }
+  const others = {
+    foreignKeys: [],
+    constraints: [],
+    routines: [],
+    sequences: [],
+    types: [],
+    extensions: [],
+  }
   return { schemas: [{ name: 'public' }], tables, columns, ...others }
 }
 
@@ -121,12 +128,12 @@ test('says which schema and type the new columns need', () => {
   const mood = { schema: 'app', name: 'Mood', kind: 'enum' as const }
   const to = schemaOf({ t: { schema: 'app', columns: [{ dataType: 'app."Mood"[]' }] } })
   const { script } = compare(schemaOf({}), { ...to, types: [mood, { ...mood, name: 'unused' }] })
-  expect(script).toContain('-- To be made before this runs: schema app, type app."Mood".\nCREATE')
+  expect(script).toContain('-- To be made before this runs: schema app, type app."Mood".\n')
 
   const items = schemaOf({ t: { columns: [{ dataType: 'vector(3)' }] } })
   const vector = { name: 'vector', schema: 'public', version: '0.8' }
   const found = compare(schemaOf({}), { ...items, extensions: [vector] })
-  expect(found.script).toContain('-- To be made before this runs: extension vector.\nCREATE')
+  expect(found.script).toContain('-- To be made before this runs: extension vector.\n')
 })
 
 // The server's own words. Columns may be called like types, functions and parts of dates.

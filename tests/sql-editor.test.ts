@@ -58,6 +58,35 @@ test('a join is completed from its foreign key, and runs with one key', async ()
   await expect.poll(() => rows().last().textContent()).toContain('Ilse')
 })
 
+test('screen readers read the text, and a busy machine still selects all of it', async () => {
+  const { page } = app
+  await write('select 1 as readable')
+  const tree = await page.context().newCDPSession(page)
+  const readText = async () => {
+    const { nodes } = await tree.send('Accessibility.getFullAXTree')
+    const fields = nodes.filter(({ role }) => role?.value === 'textbox')
+    return fields.find(({ name }) => name?.value === 'SQL editor')?.value?.value
+  }
+  await expect.poll(readText).toBe('select 1 as readable')
+
+  await page.keyboard.press('Control+a')
+  await page.keyboard.insertText("select 'a line'\n".repeat(200))
+  // The page hears of a selection in the extract for screen readers only after a while.
+  await page.evaluate(() => {
+    const select = Selection.prototype.setBaseAndExtent
+    Selection.prototype.setBaseAndExtent = function (...range) {
+      Selection.prototype.setBaseAndExtent = select
+      document.addEventListener('selectionchange', () => (document.title = 'heard'), { once: true })
+      select.apply(this, range)
+      for (const end = performance.now() + 150; performance.now() < end;);
+    }
+  })
+  await page.keyboard.press('Control+a')
+  await page.waitForFunction(() => document.title === 'heard')
+  await page.keyboard.type('x')
+  await expect.poll(shownText).toBe('x')
+})
+
 test('held keys go on typing, and run a statement once', async () => {
   const { keyboard } = app.page
   const hold = async (key: string) => {

@@ -72,11 +72,13 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   const settingsFontSize = useSession((session) => session.settings.editorFontSize)
   const wordWrap = useWorkbench((view) => view.wordWrap)
   const languageId = props.languageId ?? sqlLanguageId(props.engine ?? openEngine)
+  const wrapsLines = wordWrap || isDocument ? 'on' : 'off'
   const options: monaco.editor.IEditorOptions & monaco.editor.IGlobalEditorOptions = {
     readOnly,
     fontSize: props.fontSize ?? settingsFontSize,
     lineHeight: lineHeightOf(props.fontSize ?? settingsFontSize),
-    wordWrap: wordWrap || isDocument ? 'on' : 'off',
+    wordWrap: wrapsLines,
+    wordWrapOverride1: wrapsLines, // or long lines would wrap for screen readers, whatever the user chose
     folding: !isDocument,
     ...(isDocument && { lineDecorationsWidth: 21 }), // the room that folding marks keep elsewhere
     renderLineHighlight: isDocument ? 'none' : 'line',
@@ -251,6 +253,7 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
 }
 
 const fixedOptions: monaco.editor.IStandaloneEditorConstructionOptions = {
+  accessibilitySupport: 'on', // a screen reader cannot be detected, and finds an empty field otherwise
   automaticLayout: true,
   fontFamily: 'var(--font-mono)',
   fontLigatures: false,

@@ -21,7 +21,9 @@ import 'monaco-editor/editor/contrib/suggest/browser/suggestController.js'
 import 'monaco-editor/features/toggleTabFocusMode/register.js'
 import 'monaco-editor/features/wordHighlighter/register.js'
 import 'monaco-editor/features/wordOperations/register.js'
+import { letScreenReadersRead } from './let-screen-readers-read'
 
 globalThis.MonacoEnvironment = { getWorker: () => new EditorWorker() }
+letScreenReadersRead()
 
 export { monaco }

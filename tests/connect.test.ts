@@ -191,3 +191,26 @@ test('in the smallest window, a failure from the list and a test are told in sig
   expect(await isInSight(/^Connected in/)).toBe(true)
   expect(await focused()).toBe('Test connection')
 })
+
+test('a double click on a dead connection opens no other, and its notes can be read', async () => {
+  const { page } = app
+  await page.evaluate(async () => {
+    for (const name of ['prod', 'dead', 'further one']) {
+      const server = { host: '127.0.0.1', port: 1, user: 'ann', password: '', database: name }
+      await ketrel.vault.save({ id: name, name, engine: 'postgres', ssl: false, ...server })
+    }
+  })
+  await page.reload()
+  const row = page.getByRole('button', { name: /^dead/ })
+  const place = await row.boundingBox()
+  await row.dblclick()
+  await page.getByRole('heading', { name: 'Nothing is listening on this port' }).waitFor()
+  expect(await row.boundingBox()).toEqual(place)
+
+  await row.focus()
+  await app.pressKeys('shift+F10')
+  await page.getByRole('menuitem', { name: 'Database memory…' }).click()
+  await page.getByRole('heading', { name: 'Memory for dead' }).waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(focused).toMatch(/^dead/)
+})

@@ -33,6 +33,7 @@ test.each([
   'Ctrl+Shift+ArrowLeft',
   'AltGr+@KeyQ',
   'Alt+F4',
+  'Shift+F10',
   'q',
 ])('%s writes, edits, or belongs to the desktop', (keys) =>
   expect(isBrowserKey(press(keys), false)).toBe(false),

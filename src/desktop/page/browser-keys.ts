@@ -13,6 +13,7 @@ const EDITING = /^(Arrow.+|Home|End|PageUp|PageDown|Backspace|Enter|Tab|Control|
 
 export function isBrowserKey(press: Press, isMac: boolean): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = press
+  if (key === 'F10' && shiftKey) return false // asks for the menu of what has the focus, as a right click does
   if (PLAIN.test(key)) return true
   if (press.getModifierState('AltGraph')) return false // it writes characters such as @ and €
   if (key === 'Escape') return shiftKey // the browser's task manager

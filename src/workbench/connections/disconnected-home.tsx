@@ -1,12 +1,13 @@
 // What the window shows while no connection is open: the saved connections and the ways to add one.
 
 import { Bot, Copy, FileSpreadsheet, Pencil, Plus, Settings } from 'lucide-react'
-import { useEffect, useRef, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type MouseEvent, type ReactNode } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { ENGINES } from '../../shared/engines/engine-facts'
 import { counted } from '../../shared/plural'
 import { pendingEditCount } from '../store/edits/edits-by-tab'
 import { groupConnections } from './connection-groups'
+import { ConnectionMenu, type ConnectionMenuPlace } from './connection-menu'
 import { ConnectionProblem } from './connection-problem'
 import { ConnectionTile } from './connection-tile'
 import { duplicateConnection } from './duplicate-connection'
@@ -34,6 +35,7 @@ export function DisconnectedHome({ children }: { children?: ReactNode }) {
   const setCanvasMode = useSession((session) => session.setCanvasMode)
   const failed = useSession((session) => session.connectionState === 'error')
   const groups = groupConnections(connections)
+  const [menu, setMenu] = useState<ConnectionMenuPlace | null>(null)
   // The connection that gets the focus. After a lost session it is that one, so that somebody who goes on
   // typing opens no other.
   const offeredId = useSession(({ tried }) => tried?.id) ?? groups[0]?.items[0]?.id
@@ -56,12 +58,6 @@ export function DisconnectedHome({ children }: { children?: ReactNode }) {
         </header>
 
         <WaitingEdits />
-        {failed && (
-          <div ref={bringIntoSight} className="scroll-m-4">
-            <FailedConnect />
-          </div>
-        )}
-
         {connections.length === 0 ? (
           <DashedBox>
             <p className="text-15 font-medium text-fg-2">No saved connections yet</p>
@@ -81,6 +77,10 @@ export function DisconnectedHome({ children }: { children?: ReactNode }) {
                     key={connection.id}
                     connection={connection}
                     isOffered={connection.id === offeredId}
+                    onMenu={(event) => {
+                      event.preventDefault()
+                      setMenu({ connection, x: event.clientX, y: event.clientY })
+                    }}
                   />
                 ))}
               </section>
@@ -93,7 +93,14 @@ export function DisconnectedHome({ children }: { children?: ReactNode }) {
 
         <DataFilesBox />
         {children}
+        {/* Last, and always in sight: further up it would push another connection under the pointer. */}
+        {failed && (
+          <div className="sticky bottom-4 rounded-md bg-background shadow-popover">
+            <FailedConnect />
+          </div>
+        )}
       </div>
+      <ConnectionMenu menu={menu} onClose={() => setMenu(null)} />
     </div>
   )
 }
@@ -120,11 +127,6 @@ function WaitingEdits() {
         ' A commit was under way when the connection was lost and may have taken effect: check the table before you commit again.'}
     </Notice>
   )
-}
-
-/** Scrolls to the failure, since the connection that the user chose may be far down the list. */
-function bringIntoSight(element: HTMLElement | null): void {
-  element?.scrollIntoView({ block: 'nearest' })
 }
 
 /** Explains why a connect failed. The user is back on this screen after it. */
@@ -158,9 +160,11 @@ function FailedConnect() {
 function ConnectionRow({
   connection,
   isOffered,
+  onMenu,
 }: {
   connection: ConnectionConfig
   isOffered: boolean
+  onMenu: (event: MouseEvent) => void
 }) {
   const { id, engine } = connection
   const tag = useSession((session) => session.settings.connectionTags[id])
@@ -176,12 +180,16 @@ function ConnectionRow({
     if (isOffered) takeIdleFocus(opener.current)
   }, [isOffered])
   return (
-    <div className="group relative flex items-center rounded-md hover:bg-hover">
+    <div
+      onContextMenu={onMenu}
+      className="group relative flex items-center rounded-md hover:bg-hover"
+    >
       <button
         ref={opener}
         type="button"
         aria-busy={isOpening}
-        onClick={() => void connectSaved(id)}
+        // The second click of a double click would connect once more.
+        onClick={({ detail: clicks }) => clicks <= 1 && void connectSaved(id)}
         className="flex h-12 min-w-0 flex-1 items-center gap-3 rounded-md pr-28 pl-3 text-left outline-none focus-visible:shadow-focus aria-busy:pr-44"
       >
         <ConnectionTile engine={engine} tag={tag} />

@@ -4,7 +4,6 @@ import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import { useWorkspace } from '../store/workspace/use-workspace'
 import { lazyNamed } from '../ui/lazy-named'
-import { SavedConnectionsList } from './saved-connections-list'
 import { SidebarModeSwitch } from './sidebar-mode-switch'
 import { EntityList } from './tree/entity-list'
 
@@ -34,10 +33,9 @@ export function Sidebar() {
 
 function SidebarContent({ engine }: { engine: string | null }): ReactNode {
   const mode = useWorkbench((view) => view.sidebarMode)
-  if (engine === null) return <SavedConnectionsList />
   if (engine === 'redis') return <RedisSidebar />
   if (engine === 'opensearch') return <OsSidebar />
-  if (!engineCaps(engine).sql) return null
+  if (!engine || !engineCaps(engine).sql) return null
   if (mode === 'queries') return <SavedQueriesList />
   if (mode === 'history') return <HistoryList />
   return <EntityList />

@@ -169,7 +169,7 @@ function HomeRow({
         type="button"
         disabled={disabled}
         title={title}
-        onClick={onPress}
+        onClick={({ detail: clicks }) => clicks <= 1 && onPress()} // a double click acts once
         className="flex h-12 min-w-0 flex-1 items-center gap-3 rounded-md pr-12 pl-3 text-left outline-none focus-visible:shadow-focus disabled:cursor-not-allowed disabled:opacity-40"
       >
         {icon}

@@ -17,8 +17,7 @@ export function looksDestructiveSql(sql: string, engine?: string | null): boolea
 function destroys(skeleton: string): boolean {
   const has = (words: RegExp) => words.test(skeleton)
   if (replacesRows(skeleton)) return true
-  const keyword = skeletonKeyword(skeleton)
-  switch (keyword) {
+  switch (skeletonKeyword(skeleton)) {
     case 'update':
       return !OWN_WHERE.test(outsideParentheses(skeleton))
     case 'alter':
@@ -42,7 +41,7 @@ function destroys(skeleton: string): boolean {
       return explainAnalyzes(skeleton) && skeletonKeyword(target) !== 'explain' && destroys(target)
     }
     default:
-      return (keyword !== '' && !has(HARMLESS)) || has(CHANGE_WITHIN)
+      return (has(STATEMENT) && !has(HARMLESS)) || has(CHANGE_WITHIN)
   }
 }
 
@@ -53,6 +52,9 @@ function replacesRows(skeleton: string): boolean {
 
 const REPLACES =
   /\bon duplicate key update\b|\b(?:insert|update) or replace\b|\breplace (?:low_priority |delayed )?into\b/
+
+/** What begins with a word in plain letters. The gate is also asked about commands, such as pg_restore. */
+const STATEMENT = /^\(*[a-z]+\b/
 
 const BEFORE_KIND = [
   'temp|temporary|recursive|trusted|procedural|aggregate|constraint',

@@ -88,6 +88,7 @@ test.each([
   ['BEGIN NOT ATOMIC DELETE FROM t; END', true],
   ["PREPARE TRANSACTION 'p'", false],
   ["LOAD 'auto_explain'", false],
+  ['pg_restore --dbname="shop" "/tmp/shop.dump"', false],
 ])('whether %j destroys: %s', (sql, destroys) => {
   expect(looksDestructiveSql(sql)).toBe(destroys)
 })

@@ -1,6 +1,7 @@
 // May a text run at once, must the user confirm it first, or is it refused? The connection's level decides,
 // and its tag: on production whatever destroys asks, at every level.
 
+import { engineCaps } from '../../../shared/engines/engine-caps'
 import type { SafeModeLevel } from '../../../shared/settings/settings-shape'
 import { looksDestructiveSql } from '../../../shared/sql/looks-destructive-sql'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
@@ -34,7 +35,9 @@ export function safeModeDecision(question: SafeModeQuestion): SafeModeDecision {
   const { sql, engine, level, prodTagged, force } = question
   const statements = splitSqlStatements(sql, engine)
   const writes = () => force || statements.some((statement) => statementWrites(statement, engine))
-  const destroys = () => statements.some((statement) => looksDestructiveSql(statement, engine))
+  const speaksSql = engineCaps(engine).sql // the commands of other engines are judged by their own screens
+  const destroys = () =>
+    speaksSql && statements.some((statement) => looksDestructiveSql(statement, engine))
 
   if (level === 'read-only') {
     if (writes()) return { kind: 'refuse', message: SAFE_MODE_READ_ONLY_MESSAGE }

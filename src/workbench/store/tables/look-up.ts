@@ -8,15 +8,16 @@ import type { BuiltSql } from './table-page-sql'
 import type { Session } from '../session'
 
 /**
- * Uses the primary session while the user has taken another role: the role holds only there, and may see fewer rows.
+ * Uses the primary session while the user has taken another role, which holds only there and may see fewer rows, and
+ * within a transaction, whose changes no other session sees.
  */
 export function lookUp(
-  { activeRole, activeConfig }: Pick<Session, 'activeRole' | 'activeConfig'>,
+  { activeRole, activeConfig, txnState }: Pick<Session, 'activeRole' | 'activeConfig' | 'txnState'>,
   { sql, params }: BuiltSql,
   timeoutMs: number,
 ): Promise<QueryResult> {
-  const mustShare = activeRole !== null || !engineCaps(activeConfig?.engine).sideband
-  return mustShare
-    ? ipc.query.run(sql, params, { internal: true })
-    : ipc.query.sideband(sql, params, { timeoutMs, readsTables: true })
+  const isApart = activeRole === null && txnState !== 'active'
+  return isApart && engineCaps(activeConfig?.engine).sideband
+    ? ipc.query.sideband(sql, params, { timeoutMs, readsTables: true })
+    : ipc.query.run(sql, params, { internal: true })
 }

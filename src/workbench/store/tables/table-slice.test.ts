@@ -110,6 +110,13 @@ test('a page past the end of a table that shrank moves to its last page', async 
   expect(tab().sql).toContain('LIMIT 25 OFFSET 175')
 })
 
+test('within a transaction the rows are counted where its changes are seen', async () => {
+  const { session, open, tab } = await connected(1_000)
+  session.setState({ txnState: 'active' })
+  await open('a')
+  expect(tab().totalRowCount).toBe(1) // which the session of the user says
+})
+
 test('large tables are estimated until a filter is set, views are not counted', async () => {
   const { session, bridge, open, tab } = await connected()
   await open('big')

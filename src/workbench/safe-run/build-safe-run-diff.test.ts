@@ -65,6 +65,22 @@ test.each<[string, Partial<SafeRunBodyFields>, string[], object]>([
     { paired: false, pairing: 'key', caption: null },
   ],
   [
+    'a key that the statement moved to the next row',
+    {
+      statement: 'UPDATE t SET id = id + 1',
+      before: [
+        [1, 'a'],
+        [2, 'b'],
+      ],
+      after: [
+        [2, 'a'],
+        [3, 'b'],
+      ],
+    },
+    ['old 1a', 'old 2b', 'new 2a', 'new 3b'],
+    { paired: false, caption: apart },
+  ],
+  [
     'the same key in two tables that inherit from one',
     {
       before: [

@@ -129,7 +129,7 @@ function countUnchanged(rows: readonly SafeRunDiffRow[]): number {
 }
 
 function pairByKey(
-  { keyKind, keyColumns, beforeColumns }: SafeRunBodyFields,
+  { keyKind, keyColumns, beforeColumns, statement }: SafeRunBodyFields,
   before: readonly Row[],
   after: readonly Row[],
   isComparable: (col: number) => boolean,
@@ -139,6 +139,9 @@ function pairByKey(
   if (!identifies || key.length === 0 || !key.every((col) => col >= 0 && isComparable(col))) {
     return undefined
   }
+  // After `SET id = id + 1`, each row has the key that its neighbour had before.
+  const updated = updatedColumns(statement)
+  if (!updated || keyColumns.some((name) => updated.has(name))) return undefined
   const keyOf = (row: Row) => key.map((col) => cellKey(row[col])).join('\u0001')
   const left = new Map(after.map((row) => [keyOf(row), row]))
   // The tables that inherit from one each have keys of their own, and the same key may come twice.

@@ -41,7 +41,9 @@ function GateQuestion({ gate, open }: { gate: ProdGate; open: boolean }) {
   const { lostReferences } = gate
   const isInTransaction = useSession(({ txnState }) => txnState !== 'none')
   const [givenUpBy, setGivenUpBy] = useState<ProdGate>() // each question begins anew
-  const foreignKeysOff = lostReferences !== undefined && givenUpBy !== gate && !isInTransaction
+  // A table that is built anew has its rows back in the end. One that is emptied would leave references to nothing.
+  const canKeepRows = lostReferences?.some(({ isParentKept }) => !isParentKept) === true
+  const foreignKeysOff = canKeepRows && givenUpBy !== gate && !isInTransaction
   return (
     <ConfirmDialog
       open={open}
@@ -58,7 +60,7 @@ function GateQuestion({ gate, open }: { gate: ProdGate; open: boolean }) {
               <StatementText sql={gate.sql} />
               {lostReferences && (
                 <LostRows
-                  {...{ lostReferences, isInTransaction }}
+                  {...{ lostReferences, canKeepRows, isInTransaction }}
                   keepsRows={foreignKeysOff}
                   onKeep={(keeps) => setGivenUpBy(keeps ? undefined : gate)}
                 />
@@ -76,11 +78,13 @@ function GateQuestion({ gate, open }: { gate: ProdGate; open: boolean }) {
 
 function LostRows({
   lostReferences,
+  canKeepRows,
   isInTransaction,
   keepsRows,
   onKeep,
 }: {
   lostReferences: readonly LostReferences[]
+  canKeepRows: boolean
   isInTransaction: boolean
   keepsRows: boolean
   onKeep: (keeps: boolean) => void
@@ -92,15 +96,17 @@ function LostRows({
           <li key={`${lost.table} ${lost.parent} ${lost.fate}`}>{fateOf(lost)}</li>
         ))}
       </ul>
-      <ChoiceLabel>
-        <Checkbox
-          checked={keepsRows}
-          disabled={isInTransaction}
-          onCheckedChange={(on) => onKeep(on === true)}
-        />
-        Keep these rows: turn foreign keys off while this runs
-      </ChoiceLabel>
-      {isInTransaction && (
+      {canKeepRows && (
+        <ChoiceLabel>
+          <Checkbox
+            checked={keepsRows}
+            disabled={isInTransaction}
+            onCheckedChange={(on) => onKeep(on === true)}
+          />
+          Keep these rows: turn foreign keys off while this runs
+        </ChoiceLabel>
+      )}
+      {canKeepRows && isInTransaction && (
         <p className="text-fg-2">
           That cannot be done within a transaction. Cancel, and commit or roll back first.
         </p>
@@ -109,15 +115,16 @@ function LostRows({
   )
 }
 
-function fateOf({ table, parent, rows, fate }: LostReferences): string {
+function fateOf({ table, parent, isParentKept, rows, fate }: LostReferences): string {
   const some = `${rows.toLocaleString()} ${rows === 1 ? 'row' : 'rows'} of ${table}`
+  const clearing = `${isParentKept ? 'Emptying' : 'Dropping'} ${parent}`
   switch (fate) {
     case 'deleted':
-      return `Dropping ${parent} also deletes ${some}.`
+      return `${clearing} also deletes ${some}.`
     case 'changed':
-      return `Dropping ${parent} also changes ${some}, which then no longer refer to it.`
+      return `${clearing} also changes ${some}, which then no longer refer to it.`
     case 'refused':
-      return `${parent} cannot be dropped while ${some} refer to it.`
+      return `${parent} cannot be ${isParentKept ? 'emptied' : 'dropped'} while ${some} refer to it.`
   }
 }
 
@@ -143,12 +150,13 @@ function useQuestion({ sql, kind, reason, summary, lostReferences }: ProdGate): 
     }
   }
   if (lostReferences) {
+    const verb = lostReferences.every(({ isParentKept }) => isParentKept) ? 'empty' : 'drop'
     return {
-      title: 'Drop what other tables refer to?',
+      title: `${verb === 'empty' ? 'Empty' : 'Drop'} what other tables refer to?`,
       description: (
         <>
-          You&apos;re about to drop a table on <Name isProd={reason === 'prod'}>{name}</Name> whose
-          rows others refer to.
+          You&apos;re about to {verb} a table on <Name isProd={reason === 'prod'}>{name}</Name>{' '}
+          whose rows others refer to.
         </>
       ),
     }

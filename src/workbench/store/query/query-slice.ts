@@ -14,7 +14,7 @@ import { pruneVariableValues } from '../variables/variable-value'
 import { cancelRun } from './cancel-run'
 import { cancelUnseenWrite, SAVED_ANYWAY } from './cancel-unseen-write'
 import {
-  droppedTables,
+  clearedTables,
   findLostReferences,
   type LostReferences,
 } from '../safe-mode/lost-references'
@@ -64,7 +64,7 @@ export interface RunQueryOptions {
 const MAX_TAB_NOTICES = 2_000
 const TOAST_MS = 6_000
 const CANNOT_TELL_LOST_ROWS =
-  'Nothing ran: dropping a table can delete rows of others, and which ones could not be read. To drop it ' +
+  'Nothing ran: clearing a table can delete rows of others, and which ones could not be read. To clear it ' +
   'without that, run “PRAGMA foreign_keys = OFF” first.'
 const KEPT_LAYOUT =
   'The text stays as it is: it is laid out already, or holds something that Beautify cannot read.'
@@ -117,14 +117,14 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
   }
 
   /**
-   * The rows that SQLite changes along with the tables that a script drops. Undefined if they cannot be read, or if
+   * The rows that SQLite changes along with the tables that a script drops or empties. Undefined if they cannot be read, or if
    * the user went on meanwhile: then nothing runs.
    */
   async function lostBy(tab: WorkbenchTab, sql: string): Promise<LostReferences[] | undefined> {
     const { activeConfig, txnState } = get()
-    const dropped = droppedTables(sql, { isInTransaction: txnState !== 'none' })
-    if (dropped.length === 0) return []
-    const lost = await findLostReferences(dropped).catch(errorText)
+    const cleared = clearedTables(sql, { isInTransaction: txnState !== 'none' })
+    if (cleared.dropped.length + cleared.emptied.length === 0) return []
+    const lost = await findLostReferences(cleared).catch(errorText)
     const now = activeTab(get())
     const isSame = now?.id === tab.id && now.queryGeneration === tab.queryGeneration
     if (!isSame || get().activeConfig !== activeConfig) return undefined

@@ -6,7 +6,7 @@ import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../../tests/support/session-store'
 import { startWorker, type TestWorker } from '../../../../tests/support/worker'
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
-import { droppedTables } from './lost-references'
+import { clearedTables } from './lost-references'
 
 const folder = mkdtempSync(join(tmpdir(), 'ketrel-lost-'))
 const workers: TestWorker[] = []
@@ -56,8 +56,8 @@ test('a table that is built anew keeps the rows that refer to it, once the user 
   store().openSqlInNewTab(rebuild)
   await store().runQuery({ all: true })
   expect(store().prodGate?.lostReferences).toEqual([
-    { table: 'notes', parent: 'cust', rows: 1, fate: 'changed' },
-    { table: 'orders', parent: 'cust', rows: 2, fate: 'deleted' },
+    { table: 'notes', parent: 'cust', isParentKept: false, rows: 1, fate: 'changed' },
+    { table: 'orders', parent: 'cust', isParentKept: false, rows: 2, fate: 'deleted' },
   ])
   store().confirmProdGate({ foreignKeysOff: true })
   await expect.poll(() => store().tabs.at(-1)?.queryLifecycle.phase).toBe('succeeded')
@@ -78,11 +78,23 @@ test('within a transaction foreign keys hold, and return after one that the scri
   expect((await worker.query('PRAGMA foreign_keys')).rows).toEqual([[1]])
 })
 
-test.each<[string, string[]]>([
+test('a table that is emptied names the tables that lose rows with it', async () => {
+  const { store, count } = await open('emptied.db')
+  store().openSqlInNewTab('DELETE FROM "main"."cust";')
+  await store().runQuery({ all: true })
+  expect(store().prodGate?.lostReferences).toEqual([
+    { table: 'notes', parent: 'cust', isParentKept: true, rows: 1, fate: 'changed' },
+    { table: 'orders', parent: 'cust', isParentKept: true, rows: 2, fate: 'deleted' },
+  ])
+  expect(await count()).toEqual([2, 1])
+})
+
+test.each<[string, string[], string[]?]>([
   ['-- old\nDROP TABLE IF EXISTS main.[a b]; drop table "x""y"', ['a b', 'x"y']],
   ['PRAGMA foreign_keys = OFF; DROP TABLE a', []],
   ['BEGIN; PRAGMA foreign_keys = OFF; DROP TABLE a', ['a']],
   [`SELECT 'drop table a'; DROP VIEW b`, []],
-])('%s', (sql, dropped) => {
-  expect(droppedTables(sql, { isInTransaction: false })).toEqual(dropped)
+  ['DELETE FROM a -- where\n; DELETE FROM b WHERE id = 1', [], ['a']],
+])('%s', (sql, dropped, emptied = []) => {
+  expect(clearedTables(sql, { isInTransaction: false })).toEqual({ dropped, emptied })
 })

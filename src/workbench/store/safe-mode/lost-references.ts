@@ -1,32 +1,46 @@
-// What does a script of SQLite do to the rows that refer to a table which it drops? SQLite first deletes the rows
-// of the table, and every row that refers to them goes along or is changed, also where the script only builds the
-// table anew.
+// What does a script of SQLite do to the rows that refer to a table which it drops or empties? SQLite deletes the rows
+// of the table one by one, and every row that refers to them goes along or is changed, also where the script only builds
+// the table anew.
 
 import { SQLITE } from '../../../shared/engines/sql-dialect'
 import { codeStart } from '../../../shared/sql/sql-reading'
+import { sqlSkeleton } from '../../../shared/sql/sql-skeleton'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { run } from '../tables/run-catalog-query'
 
 export interface LostReferences {
   readonly table: string
-  readonly parent: string // the table that is dropped
+  readonly parent: string // the table that is dropped or emptied
+  readonly isParentKept: boolean // only its rows go
   readonly rows: number
   readonly fate: 'deleted' | 'changed' | 'refused' // with them the whole drop
 }
 
+/** The tables that lose all their rows, in small letters. */
+export interface ClearedTables {
+  readonly dropped: readonly string[]
+  readonly emptied: readonly string[]
+}
+
 /** Empty where no row is at stake, or foreign keys are off. */
-export async function findLostReferences(dropped: readonly string[]): Promise<LostReferences[]> {
-  if (dropped.length === 0) return []
-  const isDropped = (name: unknown) => dropped.includes(String(name).toLowerCase())
+export async function findLostReferences({
+  dropped,
+  emptied,
+}: ClearedTables): Promise<LostReferences[]> {
+  const isIn = (names: readonly string[], name: unknown) =>
+    names.includes(String(name).toLowerCase())
+  const isCleared = (name: unknown) => isIn(dropped, name) || isIn(emptied, name)
   const found: LostReferences[] = []
   for (const [table, parent, action, names] of await run(REFERENCES)) {
-    if (!isDropped(parent) || isDropped(table)) continue
+    if (!isCleared(parent) || isCleared(table)) continue
     const columns = JSON.parse(String(names)) as string[]
     const refers = columns.map((name) => `${SQLITE.quoteIdent(name)} IS NOT NULL`).join(' AND ')
     const count = `SELECT count(*) FROM ${SQLITE.qualify('main', String(table))} WHERE ${refers}`
     const rows = Number((await run(count))[0]?.[0])
     const fate = fates[String(action)] ?? 'refused'
-    if (rows > 0) found.push({ table: String(table), parent: String(parent), rows, fate })
+    const isParentKept = !isIn(dropped, parent)
+    if (rows > 0)
+      found.push({ table: String(table), parent: String(parent), isParentKept, rows, fate })
   }
   return found
 }
@@ -44,16 +58,20 @@ const fates: Readonly<Record<string, LostReferences['fate']>> = {
 }
 
 const NAME = String.raw`(?:"(?:[^"]|"")+"|\x60[^\x60]+\x60|\[[^\]]+\]|[^\s.;"\x60[]+)`
-const DROP = new RegExp(
-  String.raw`drop\s+table\s+(?:if\s+exists\s+)?(?:${NAME}\s*\.\s*)?(${NAME})`,
+const CLEARS = new RegExp(
+  String.raw`(?:drop\s+table\s+(?:if\s+exists\s+)?|(delete)\s+from\s+)(?:${NAME}\s*\.\s*)?(${NAME})`,
   'iy',
 )
 const TURNS_KEYS_OFF = /pragma\s+(?:main\s*\.\s*)?foreign_keys\s*[=(]\s*'?(?:0|off|no|false)\b/iy
 const BEGINS = /(?:begin|savepoint)\b/iy
 
-/** The tables that a script drops while foreign keys hold, in small letters. */
-export function droppedTables(sql: string, { isInTransaction }: { isInTransaction: boolean }) {
+/** The tables that a script drops, or empties by a DELETE without a condition, while foreign keys hold. */
+export function clearedTables(
+  sql: string,
+  { isInTransaction }: { isInTransaction: boolean },
+): ClearedTables {
   const dropped: string[] = []
+  const emptied: string[] = []
   let canTurnOff = !isInTransaction
   for (const statement of splitSqlStatements(sql, 'sqlite')) {
     const start = codeStart(statement, 'sqlite')
@@ -63,14 +81,11 @@ export function droppedTables(sql: string, { isInTransaction }: { isInTransactio
     }
     if (canTurnOff && matchAt(TURNS_KEYS_OFF)) break
     if (matchAt(BEGINS)) canTurnOff = false
-    const name = matchAt(DROP)?.[1]
-    if (name)
-      dropped.push(
-        name
-          .replace(/^["`[](.*)["`\]]$/s, '$1')
-          .replaceAll('""', '"')
-          .toLowerCase(),
-      )
+    const [, isDelete, written] = matchAt(CLEARS) ?? []
+    if (!written || (isDelete && /\bwhere\b/.test(sqlSkeleton(statement, 'sqlite')))) continue
+    const name = written.replace(/^["`[](.*)["`\]]$/s, '$1').replaceAll('""', '"')
+    const cleared = isDelete ? emptied : dropped
+    cleared.push(name.toLowerCase())
   }
-  return dropped
+  return { dropped, emptied }
 }

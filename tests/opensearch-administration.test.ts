@@ -155,10 +155,7 @@ test('a document keeps its digits and its place through an edit, and two editors
     ],
     [
       /POST \/logs\/_search/,
-      ({ body }) =>
-        body.includes('"ids"')
-          ? { json: { hits: { hits: [{ _index: 'logs', _id: 'x', _routing: 'r 1' }] } } }
-          : undefined,
+      { json: { hits: { total: 1, hits: [{ _index: 'logs', _id: 'x', _routing: 'r 1' }] } } },
     ],
     [
       /PUT \/logs\/_doc/,
@@ -181,6 +178,7 @@ test('a document keeps its digits and its place through an edit, and two editors
   const { query, body } = cluster.lastAsked(/PUT \/logs\/_doc/)!
   expect(query).toEqual({
     ...{ refresh: 'true', if_seq_no: '7', if_primary_term: '2', routing: 'r 1' },
+    pipeline: '_none', // which could give an old log entry today's date
   })
   expect(body.replace(/\s/g, '')).toBe(source)
   await press('Escape')

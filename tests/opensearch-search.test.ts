@@ -203,21 +203,39 @@ test('deletes the documents of the minutes that were searched, not of those sinc
   await page.getByRole('menu').getByText('All time').click()
 })
 
-test('finds a document that was stored with a routing of its own', async () => {
+test('of two documents with one id, the chosen one is opened and deleted, as it was seen', async () => {
   const { page } = app
-  const routed = { _index: 'logs', _id: 'doc-0', _routing: 'a b' }
+  const found = ['a b', 'c'].map((_routing, n) => ({
+    ...{ _index: 'logs', _id: 'twin', _score: 1, _routing, _seq_no: n, _primary_term: 1 },
+    _source: { msg: `routed by ${_routing}` },
+  }))
+  let isChanged = true
   cluster.answers.unshift(
-    [/^DELETE/, ({ query }) => ({ status: query.routing ? 200 : 404, json: { _id: 'doc-0' } })],
+    [/^POST \/logs\/_search$/, { json: { hits: { total: 2, hits: found } } }],
     [
-      /^POST \/logs\/_search$/,
-      ({ body }) => (body.includes('"ids"') ? { json: { hits: { hits: [routed] } } } : undefined),
+      /^GET \/logs\/_doc\/twin$/,
+      ({ query }) => ({ json: found.find(({ _routing }) => _routing === query.routing) }),
     ],
+    [/^DELETE/, () => ({ status: isChanged ? 409 : 200, json: { _id: 'twin' } })],
   )
-  await page.getByText('doc-0', { exact: true }).first().click()
-  await act('Delete document')
-  await page.getByRole('dialog').getByRole('button', { name: 'Delete document' }).click()
-  await page.getByText('Deleted doc-0').waitFor()
-  expect(cluster.lastAsked(/^DELETE \/logs\/_doc\/doc-0$/)!.query.routing).toBe('a b')
+  await button('Run').click()
+  await page.getByText('routed by c').click()
+  await act('Edit document…')
+  await page.getByRole('dialog').getByText('"routed by c"').waitFor()
+  await page.keyboard.press('Escape')
+
+  const remove = async () => {
+    await act('Delete document')
+    await page.getByRole('dialog').getByRole('button', { name: 'Delete document' }).click()
+  }
+  await remove()
+  await page.getByText('Delete failed: The document has changed since it was read.').waitFor()
+  isChanged = false
+  await remove()
+  await page.getByText('Deleted twin').waitFor()
+  expect(cluster.lastAsked(/^DELETE \/logs\/_doc\/twin$/)!.query).toEqual({
+    ...{ refresh: 'true', routing: 'c', if_seq_no: '1', if_primary_term: '1' },
+  })
 })
 
 test('in presentation mode copies are masked, and a document is revealed before it is edited', async () => {

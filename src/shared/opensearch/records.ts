@@ -62,6 +62,9 @@ export const OsHit = z.object({
   score: z.number().nullable(),
   source: z.unknown(),
   sort: z.array(z.unknown()).optional(), // where the next page starts (search after)
+  routing: z.string().optional(), // where it was stored, when not by its id
+  seqNo: z.number().optional(), // with the term, the state that was found
+  primaryTerm: z.number().optional(),
 })
 export type OsHit = z.infer<typeof OsHit>
 

@@ -116,7 +116,8 @@ test('a search keeps what its body says, and every digit', async () => {
       /_search$/,
       {
         text: `{"hits":{"total":{"value":10000,"relation":"gte"},"hits":[{"_index":"logs","_id":"1",
-          "_score":null,"_source":{"b":9007199254740993,"a":1},"sort":[1700719940000000001,"x"]}]}}`,
+          "_score":null,"_routing":"r","_seq_no":7,"_primary_term":1,
+          "_source":{"b":9007199254740993,"a":1},"sort":[1700719940000000001,"x"]}]}}`,
       },
     ],
   ])
@@ -125,20 +126,31 @@ test('a search keeps what its body says, and every digit', async () => {
     hits: [
       {
         ...{ index: 'logs', id: '1', score: null, source: { b: '9007199254740993', a: 1 } },
-        sort: ['1700719940000000001', 'x'],
+        ...{ sort: ['1700719940000000001', 'x'], routing: 'r', seqNo: 7, primaryTerm: 1 },
       },
     ],
     ...{ aggregations: null, fields: ['a', 'b'] },
   })
-  expect(sent(/_search/)).toEqual({ query: { match_all: {} }, size: 50, track_total_hits: true })
+  const own = { size: 50, track_total_hits: true, seq_no_primary_term: true }
+  expect(sent(/_search/)).toEqual({ query: { match_all: {} }, ...own })
 
   // Fields that are named with a number would come first in a parsed copy.
   const sorted = '"sort":{"status":"asc","1":"desc"},"search_after":["x",9007199254740993]}'
   await driver.search({ ...page, body: ` { ${sorted} ` })
-  expect(cluster.lastAsked(/_search/)!.body).toBe(`{"size":50,"track_total_hits":true, ${sorted}`)
-  const whole = `{"size":0,"track_total_hits":false,${sorted}`
+  expect(cluster.lastAsked(/_search/)!.body).toBe(
+    `${JSON.stringify(own).replace(/}$/, ',')} ${sorted}`,
+  )
+  const whole = `{"size":0,"track_total_hits":false,"seq_no_primary_term":false,${sorted}`
   await driver.search({ ...page, body: whole })
   expect(cluster.lastAsked(/_search/)!.body).toBe(whole)
+
+  const reason = 'Unknown key for a VALUE_BOOLEAN in [seq_no_primary_term].'
+  const refusal = { status: 400, json: { error: { type: 'parsing_exception', reason } } }
+  cluster.answers.unshift([
+    /_search/,
+    ({ body }) => (body.includes('seq_no') ? refusal : undefined), // as old clusters do
+  ])
+  expect(await driver.search({ ...page, body: '{}' })).toMatchObject({ total: 10_000 })
 })
 
 test.each([

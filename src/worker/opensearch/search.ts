@@ -5,6 +5,7 @@ import type { OsHit, OsSearchResult } from '../../shared/opensearch/records'
 import type { OpenSearchConnection, SendOptions } from './connection'
 import { encodeIndexPath } from './index-path'
 import { jsonAnswer } from './json-answer'
+import { ResponseError } from './response-error'
 
 const ENOUGH_FIELDS = 64
 
@@ -18,10 +19,18 @@ export async function search(
   connection: OpenSearchConnection,
   { index, body, size, ...options }: SearchRequest,
 ): Promise<OsSearchResult> {
-  const prepared = prepareSearchBody(body, size)
+  const own = { size, track_total_hits: true }
+  const prepared = prepareSearchBody(body, { ...own, seq_no_primary_term: true })
   const startedAt = performance.now()
   const path = `/${encodeIndexPath(index)}/_search`
-  const answer = await connection.send({ method: 'POST', path, body: prepared }, options)
+  const send = (body: string) => connection.send({ method: 'POST', path, body }, options)
+  const answer = await send(prepared).catch((error: unknown) => {
+    // Old clusters do not know it.
+    if (!(error instanceof ResponseError && error.message.includes('seq_no_primary_term'))) {
+      throw error
+    }
+    return send(prepareSearchBody(body, own))
+  })
   const reply = jsonAnswer(answer)
   const incomplete = whyIncomplete(reply)
   const { total, hits: found } = isRecord(reply.hits) ? reply.hits : {}
@@ -37,13 +46,16 @@ export async function search(
 }
 
 /**
- * The body as it is written, with a `size` and `track_total_hits` if it has none. Taken apart and put together again,
- * it would lose digits, and fields named with a number would change places.
+ * The body as it is written, with our `settings` where it has none of its own. Taken apart and put together again, it
+ * would lose digits, and fields named with a number would change places.
  */
-export function prepareSearchBody(text: string, size: number): string {
+export function prepareSearchBody(
+  text: string,
+  settings: Readonly<Record<string, number | boolean>>,
+): string {
   const body = text.trim() === '' ? '{"query":{"match_all":{}}}' : text.trim()
   const names = Object.keys(parseQueryObject(body))
-  const own = Object.entries({ size, track_total_hits: true })
+  const own = Object.entries(settings)
     .filter(([name]) => !names.includes(name))
     .map(([name, value]) => `${JSON.stringify(name)}:${value}`)
   if (own.length === 0) return body
@@ -83,13 +95,16 @@ function totalOf(total: unknown): Pick<OsSearchResult, 'total' | 'totalRelation'
   }
 }
 
-function hitOf({ _index, _id, _score, _source, sort }: Record<string, unknown>): OsHit {
+function hitOf({ _index, _id, _score, _source, sort, ...place }: Record<string, unknown>): OsHit {
+  const { _routing: routing, _seq_no: seqNo, _primary_term: primaryTerm } = place
   return {
     index: String(_index ?? ''),
     id: String(_id ?? ''),
     score: typeof _score === 'number' ? _score : null,
     source: _source,
     ...(Array.isArray(sort) && { sort }),
+    ...(typeof routing === 'string' && { routing }),
+    ...(typeof seqNo === 'number' && typeof primaryTerm === 'number' && { seqNo, primaryTerm }),
   }
 }
 

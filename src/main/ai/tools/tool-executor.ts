@@ -136,7 +136,15 @@ export function createAiToolExecutor({ session, settings }: Parts): AiToolExecut
     // Each part of a path may be what the user has marked: `owner.nickname.keyword`.
     const mask = (name: string, value: unknown) =>
       [...new Set([name, ...name.split('.')])].reduce(maskAs, value)
-    const shown = maskSortValues(body, hits.slice(0, AI_TOOL_MAX_ROWS), mask)
+    const first = hits.slice(0, AI_TOOL_MAX_ROWS)
+    const told = first.map(({ index, id, score, source, sort }) => ({
+      index,
+      id,
+      score,
+      source,
+      sort,
+    }))
+    const shown = maskSortValues(body, told, mask)
     return capAiToolJson({
       ...{ total, took, hits: mask('', shown), fields },
       ...(aggregations != null && { aggregations: maskAggregations(body, aggregations, mask) }),

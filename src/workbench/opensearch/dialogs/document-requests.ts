@@ -5,40 +5,37 @@ import { prettyJson } from '../../../shared/json-text'
 import type { OsRawResponse } from '../../../shared/opensearch/records'
 import { ipc } from '../../base/ipc'
 import { assertSuccess, reasonOrAnswer, refusalReason } from '../ask-cluster'
-import { routingsOf, wasThere } from '../documents/delete-document'
-import { documentPath } from '../documents/document-path'
+import { getDocument } from '../documents/delete-document'
+import {
+  changeParameters,
+  documentPath,
+  type DocumentPlace,
+  type SeenDocument,
+} from '../documents/document-path'
 import { jsonMembers } from '../documents/json-members'
 import { readKeptSource, type KeptSource } from '../documents/kept-source'
 
-export interface StoredDocument {
+interface FoundDocument extends SeenDocument {
   readonly text: string
-  readonly seqNo: number | null // with the term, the state that a change is based on
-  readonly primaryTerm: number | null
-  readonly routing: string | null // where it was stored, when not by its id
+}
+
+export interface StoredDocument extends FoundDocument {
   readonly kept: KeptSource
 }
 
-type FoundDocument = Omit<StoredDocument, 'kept'>
-
-export async function readDocument(index: string, id: string): Promise<StoredDocument> {
-  const [kept, found] = await Promise.all([readKeptSource(index), findDocument(index, id)])
+export async function readDocument(place: DocumentPlace): Promise<StoredDocument> {
+  const [kept, found] = await Promise.all([readKeptSource(place.index), findDocument(place)])
   return { ...found, kept }
 }
 
-async function findDocument(index: string, id: string): Promise<FoundDocument> {
-  const path = documentPath(index, id)
-  const found = await readAt(path)
-  if (found) return found
-  // The cluster looks in the wrong place for a document that was stored with a routing of its own.
-  const [routing, ...others] = await routingsOf(index, id)
-  if (others.length > 0) {
-    const count = others.length + 1
-    throw new Error(`${count} documents have this id. Open one in the console, by its routing.`)
+async function findDocument({ index, id, routing }: DocumentPlace): Promise<FoundDocument> {
+  const answer = await getDocument({ index, id, routing })
+  if (!answer) throw new Error('Document not found')
+  const { _seq_no: seqNo, _primary_term: primaryTerm } = isRecord(answer.body) ? answer.body : {}
+  return {
+    ...{ index, id, routing, text: `${sourceText(answer)}\n` },
+    ...(typeof seqNo === 'number' && typeof primaryTerm === 'number' && { seqNo, primaryTerm }),
   }
-  const routed =
-    routing !== undefined && (await readAt(`${path}?routing=${encodeURIComponent(routing)}`))
-  if (!routed) throw new Error('Document not found')
-  return routed
 }
 
 /** A try to save that failed. The cluster may have carried it out all the same, and its answer got lost. */
@@ -52,67 +49,48 @@ export interface EarlierTry {
  * document is stored once, however often it is sent.
  */
 export async function createDocument(
-  index: string,
-  id: string,
+  place: DocumentPlace,
   text: string,
   { isOwnId, earlier }: { isOwnId: boolean; earlier: EarlierTry | undefined },
 ): Promise<void> {
-  const answer = await put(documentPath(index, id, '_create'), text)
+  const answer = await put(documentPath(place, '_create'), text, changeParameters(place))
   if (isOwnId && /document id is not supported/i.test(refusalReason(answer.body) ?? '')) {
     // Some collections of AWS's serverless service choose every id themselves.
-    const path = `/${encodeURIComponent(index)}/_doc?refresh=true`
+    const path = `/${encodeURIComponent(place.index)}/_doc?refresh=true`
     return assertSaved(await ipc.os.request({ method: 'POST', path, body: text }))
   }
-  const isRepeat = answer.status === 409 && earlier?.id === id
-  if (isRepeat && (await wasSaved(index, id, text, { isOwnId, earlier }))) return
+  const isRepeat = answer.status === 409 && earlier?.id === place.id
+  if (isRepeat && (await wasSaved(place, text, { isOwnId, earlier, isNew: true }))) return
   assertSaved(answer)
 }
 
-/** Saves a changed document. Fails when somebody else has changed it since it was read. */
+/**
+ * Saves a changed document. Fails when somebody else has changed it since it was read. The index's own pipeline ran when
+ * it was new; run again, it could give an old log entry today's date.
+ */
 export async function replaceDocument(
-  index: string,
-  id: string,
-  { seqNo, primaryTerm, routing }: FoundDocument,
+  found: SeenDocument,
   text: string,
-  earlier?: EarlierTry,
+  { earlier, isNew = false }: { earlier?: EarlierTry | undefined; isNew?: boolean } = {},
 ): Promise<void> {
-  const state = new URLSearchParams()
-  if (seqNo !== null && primaryTerm !== null) {
-    state.set('if_seq_no', String(seqNo))
-    state.set('if_primary_term', String(primaryTerm))
-  }
-  if (routing !== null) state.set('routing', routing)
-  const answer = await put(documentPath(index, id), text, state)
+  const parameters = changeParameters(found)
+  if (!isNew) parameters.set('pipeline', '_none')
+  const answer = await put(documentPath(found), text, parameters)
   const isRepeat = answer.status === 409 && earlier !== undefined
-  if (isRepeat && (await wasSaved(index, id, text, { isOwnId: false, earlier }))) return
+  if (isRepeat && (await wasSaved(found, text, { isOwnId: false, earlier, isNew }))) return
   assertSaved(answer)
 }
 
 /** Whether the conflict is with our own earlier try. What was typed since then is saved as well. */
 async function wasSaved(
-  index: string,
-  id: string,
+  place: DocumentPlace,
   text: string,
-  { isOwnId, earlier }: { isOwnId: boolean; earlier: EarlierTry },
+  { isOwnId, earlier, isNew }: { isOwnId: boolean; earlier: EarlierTry; isNew: boolean },
 ): Promise<boolean> {
-  const found = await findDocument(index, id)
+  const found = await findDocument(place)
   if (!isOwnId && !isSameValue(found.text, earlier.text)) return false
-  if (text !== earlier.text) await replaceDocument(index, id, found, text)
+  if (text !== earlier.text) await replaceDocument(found, text, { isNew })
   return true
-}
-
-/** Reads a document; undefined when nothing is there. */
-async function readAt(path: string): Promise<FoundDocument | undefined> {
-  const answer = await ipc.os.request({ method: 'GET', path })
-  const body = isRecord(answer.body) ? answer.body : {}
-  if (!wasThere(answer) || body.found === false) return undefined
-  const { _seq_no: seqNo, _primary_term: primaryTerm, _routing: routing } = body
-  return {
-    text: `${sourceText(answer)}\n`,
-    seqNo: typeof seqNo === 'number' ? seqNo : null,
-    primaryTerm: typeof primaryTerm === 'number' ? primaryTerm : null,
-    routing: typeof routing === 'string' ? routing : null,
-  }
 }
 
 function sourceText({ body, rawBody }: OsRawResponse): string {
@@ -121,10 +99,8 @@ function sourceText({ body, rawBody }: OsRawResponse): string {
   return JSON.stringify(isRecord(body) ? (body._source ?? {}) : {}, null, 2)
 }
 
-/** Sends a document. The index is refreshed at once: to wait for its own refresh may take for ever. */
-function put(path: string, body: string, parameters = new URLSearchParams()) {
-  const query = new URLSearchParams([['refresh', 'true'], ...parameters])
-  return ipc.os.request({ method: 'PUT', path: `${path}?${query}`, body })
+function put(path: string, body: string, parameters: URLSearchParams) {
+  return ipc.os.request({ method: 'PUT', path: `${path}?${parameters}`, body })
 }
 
 function assertSaved(answer: OsRawResponse): void {

@@ -34,28 +34,26 @@ const NEW_DOCUMENT = '{\n  \n}\n'
 
 export function OsDocDialog() {
   const target = useOsStore((store) => store.doc)
-  return (
-    target && <DocumentDialog key={JSON.stringify([target.index, target.id])} target={target} />
-  )
+  return target && <DocumentDialog key={documentKey(target)} target={target} />
 }
 
 function DocumentDialog({ target }: { target: OsDocTarget }) {
-  const { index, id } = target
+  const { index, hit } = target
   const { canWrite, reason } = useOsWriteAccess()
   const [stored, setStored] = useState<StoredDocument | null>(null)
-  const [text, setText] = useState(id === null ? NEW_DOCUMENT : '')
+  const [text, setText] = useState(hit === null ? NEW_DOCUMENT : '')
   const [typedId, setTypedId] = useState('')
   const [ownId] = useState(() => crypto.randomUUID())
   const [earlier, setEarlier] = useState<EarlierTry>()
-  const [isLoading, setLoading] = useState(id !== null)
+  const [isLoading, setLoading] = useState(hit !== null)
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const shown = useShownError()
 
   useEffect(() => {
-    if (id === null) return
+    if (hit === null) return
     let isShown = true
-    readDocument(index, id)
+    readDocument(hit)
       .then((found) => {
         if (!isShown) return
         setStored(found)
@@ -64,10 +62,10 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
       .catch((failure: unknown) => isShown && setError(errMessage(failure)))
       .finally(() => isShown && setLoading(false))
     return () => void (isShown = false)
-  }, [index, id])
+  }, [hit])
 
-  const isNew = id === null
-  const shownId = useDocumentMasking().field('_id', id) as string
+  const isNew = hit === null
+  const shownId = useDocumentMasking().field('_id', hit?.id) as string
   const masked = useMaskedText(target, stored?.text)
   const isChanged = isNew ? text !== NEW_DOCUMENT || typedId !== '' : stored?.text !== text
   const isPartial = stored?.kept.state === 'partial'
@@ -112,7 +110,7 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
       const id = typedId.trim() || ownId
       void change(question, async () => {
         setEarlier({ id, text })
-        await createDocument(index, id, text, { isOwnId: id === ownId, earlier })
+        await createDocument({ index, id }, text, { isOwnId: id === ownId, earlier })
       })
     } else if (stored) {
       const question = {
@@ -121,8 +119,8 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
         confirmLabel: 'Save',
       }
       void change(question, async () => {
-        setEarlier({ id, text })
-        await replaceDocument(index, id, stored, text, earlier)
+        setEarlier({ id: hit.id, text })
+        await replaceDocument(stored, text, { earlier })
       })
     }
   }
@@ -135,7 +133,7 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
       confirmLabel: 'Delete document',
       destructive: true,
     }
-    void change(question, () => deleteDocument(index, id))
+    void change(question, () => deleteDocument(stored ?? hit))
   }
 
   return (
@@ -151,7 +149,7 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
           <DialogDescription className="truncate font-mono text-12 select-text">
             {index}
             {!isNew && ` / ${shownId}`}
-            {stored?.seqNo != null &&
+            {stored?.seqNo !== undefined &&
               ` · seq_no ${stored.seqNo} · primary_term ${stored.primaryTerm}`}
           </DialogDescription>
         </header>
@@ -224,6 +222,10 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
   )
 }
 
+function documentKey({ index, hit }: OsDocTarget): string {
+  return JSON.stringify([index, hit?.id, hit?.routing])
+}
+
 /** Says why a document can't be saved, or what saving it might remove. */
 function KeptSourceNote({ kept }: { kept: KeptSource }) {
   if (kept.state === 'whole') return null
@@ -269,8 +271,8 @@ function MaskedNotice({ target, canEdit }: { target: OsDocTarget; canEdit: boole
   )
 }
 
-function revealKeyOf({ index, id }: OsDocTarget): string {
-  return revealKey(`document ${index}/${id}`, 0, 0)
+function revealKeyOf(target: OsDocTarget): string {
+  return revealKey(`document ${documentKey(target)}`, 0, 0)
 }
 
 function documentError(text: string): string | null {

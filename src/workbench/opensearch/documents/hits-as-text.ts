@@ -11,8 +11,12 @@ export function hitsToJson(hits: readonly OsHit[], masking: DocumentMasking): st
 }
 
 /** Returns a hit in the form in which the cluster sends it. */
-export function hitAsSent({ index, id, score, source }: OsHit) {
-  return { _index: index, _id: id, _score: score, ...(source !== undefined && { _source: source }) }
+export function hitAsSent({ index, id, score, source, routing }: OsHit) {
+  return {
+    ...{ _index: index, _id: id, _score: score },
+    ...(routing !== undefined && { _routing: routing }),
+    ...(source !== undefined && { _source: source }),
+  }
 }
 
 /** Writes hits as CSV. Logs hold what strangers have sent, so no text may begin a formula in a spreadsheet. */

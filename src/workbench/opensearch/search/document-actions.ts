@@ -22,16 +22,19 @@ import { shownColumns, tabOf } from './search-tab'
 
 const DELETE_TIMEOUT_MS = 600_000
 
-export function openHit(tabId: string, { index, id }: OsHit): void {
-  useOsStore.getState().openDoc({ index, id, onDone: () => void rerunPage(tabId) })
+export function openHit(tabId: string, hit: OsHit): void {
+  const { index } = hit
+  useOsStore.getState().openDoc({ index, hit, onDone: () => void rerunPage(tabId) })
 }
 
 export function openNewDocument(tabId: string): void {
   const index = tabOf(tabId)?.osIndex
-  if (index) useOsStore.getState().openDoc({ index, id: null, onDone: () => void runSearch(tabId) })
+  if (index)
+    useOsStore.getState().openDoc({ index, hit: null, onDone: () => void runSearch(tabId) })
 }
 
-export async function deleteHit(tabId: string, { index, id }: OsHit): Promise<void> {
+export async function deleteHit(tabId: string, hit: OsHit): Promise<void> {
+  const { index, id } = hit
   const shownId = String(documentMasking(presentationConfig()).field('_id', id))
   const confirmed = await confirmOsWrite({
     title: 'Delete document?',
@@ -41,7 +44,7 @@ export async function deleteHit(tabId: string, { index, id }: OsHit): Promise<vo
   })
   if (!confirmed) return
   await reportDeletion(tabId, async () => {
-    await deleteDocument(index, id)
+    await deleteDocument(hit)
     void rerunPage(tabId)
     return `Deleted ${shownId}`
   })

@@ -20,6 +20,9 @@ export function inspectedHit(
     ...[
       { name: '_id', type: 'id', value: hit.id },
       { name: '_index', type: 'index', value: hit.index },
+      ...(hit.routing === undefined
+        ? []
+        : [{ name: '_routing', type: 'routing', value: hit.routing }]),
       { name: '_score', type: 'score', value: hit.score },
     ],
     ...Array.from(flattenSource(sourceOf(hit)), ([name, value]) => {

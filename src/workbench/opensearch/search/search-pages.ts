@@ -136,8 +136,8 @@ function tiedHits({ result, cursor }: ShownPage, place: readonly unknown[]): rea
   return [...before, ...tied.map(keyOf)]
 }
 
-function keyOf({ index, id }: OsHit): string {
-  return JSON.stringify([index, id])
+function keyOf({ index, id, routing }: OsHit): string {
+  return JSON.stringify([index, id, routing])
 }
 
 function pagesOf(baseBody: string): BodyPages {

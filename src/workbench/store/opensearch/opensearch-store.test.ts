@@ -118,7 +118,7 @@ test('a confirmation holds for the cluster and the access it was asked for', asy
 
   store().toggleEditMode()
   const third = ask()
-  os().openDoc({ index: 'logs', id: '1', onDone() {} })
+  os().openDoc({ index: 'logs', hit: null, onDone() {} })
   const connecting = store().connectSaved('b')
   expect(currentAccess().canWrite).toBe(false) // it would be sent to "b"
   await connecting

@@ -2,6 +2,7 @@
 // queries, and the one question or document that is open.
 
 import { create } from 'zustand'
+import type { OsHit } from '../../../shared/opensearch/records'
 import { OS_HTTP_METHODS } from '../../../shared/opensearch/read-policy'
 import { sameTarget } from '../../../shared/recovery/same-target'
 import type { Session } from '../session'
@@ -42,7 +43,7 @@ export interface OsConfirmRequest {
 /** The document that the document dialog shows. */
 export interface OsDocTarget {
   readonly index: string
-  readonly id: string | null // null for a new one
+  readonly hit: OsHit | null // null for a new one
   readonly onDone: () => void // after a change
 }
 

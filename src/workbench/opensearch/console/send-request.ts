@@ -7,7 +7,7 @@ import type { OsConsoleTabState } from '../../store/opensearch/os-tab-state'
 import { confirmOsWrite, currentAccess } from '../../store/opensearch/os-write-access'
 import { consoleTab, useOsStore } from '../../store/opensearch/use-os-store'
 import { runFailure } from '../run-failure'
-import { isDestructiveRequest } from './is-destructive-request'
+import { mayDestroy } from './may-destroy'
 
 const ENDED = { running: false, requestId: null }
 
@@ -25,7 +25,7 @@ export async function sendRequest(tabId: string): Promise<void> {
       title: `${method} ${typedPath}?`,
       description: 'This request can change the cluster.',
       confirmLabel: 'Send request',
-      destructive: isDestructiveRequest(method, path),
+      destructive: mayDestroy(method, path, typedBody),
     })
     if (!confirmed || consoleTab(tabId).running) return
   }

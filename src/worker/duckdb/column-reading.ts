@@ -25,7 +25,24 @@ export interface UndecidedDates {
 export interface ReadingOptions {
   readonly refused?: readonly string[] // types that do not fit, as has been found
   readonly onlyDates?: boolean | undefined // numbers stay texts
+  /** 1.234 may mean one thousand, so a column of nothing but such numbers stays text. */
+  readonly dotsMayGroup?: boolean | undefined
 }
+
+/** Whether the numbers of a table may be written with dots between their thousands, as in 1.234,50. */
+export function dotsMayGroup(
+  rows: readonly (readonly (string | null)[])[],
+  delimiter: string,
+): boolean {
+  const cells = rows.slice(0, SEARCHED_ROWS).flat()
+  const has = (pattern: RegExp) => cells.some((cell) => cell && pattern.test(cell.trim()))
+  const hasDecimalCommas = has(/^-?(?:\d+|\d{1,3}(?:\.\d{3})+),\d{1,2}$/)
+  return hasDecimalCommas || (delimiter === ';' && !has(/^-?(?:\d+\.(?:\d{1,2}|\d{4,})|0?\.\d+)$/))
+}
+
+const SEARCHED_ROWS = 1_000
+const GROUPED = /^-?[1-9]\d{0,2}(?:\.\d{3})+$/
+const UNGROUPED = /^-?\d{1,3}$/
 
 /**
  * Chooses by all texts that are not blank. Undefined for a column that
@@ -33,10 +50,18 @@ export interface ReadingOptions {
  */
 export function columnReading(
   texts: readonly string[],
-  { refused = [], onlyDates = false }: ReadingOptions = {},
+  { refused = [], onlyDates = false, dotsMayGroup = false }: ReadingOptions = {},
 ): ColumnReading | UndecidedDates | undefined {
   const values = texts.map((text) => text.trim()).filter((text) => text !== '')
   if (values.length === 0) return undefined
+  const isGrouped = (value: string) => GROUPED.test(value)
+  if (
+    dotsMayGroup &&
+    values.some(isGrouped) &&
+    values.every((value) => isGrouped(value) || UNGROUPED.test(value))
+  ) {
+    return undefined
+  }
   const isAllowed = ({ type }: ColumnReading) => !refused.includes(type)
   const reading =
     (onlyDates ? DATES : [...PLAIN, ...DATES, ...readingsFor(values)]).find(
@@ -69,7 +94,7 @@ function digitsOf(text: string): string {
 
 const sqlDigitsOf = (text: string) => `trim(regexp_replace(${text}, '[eE].*|[-.]', '', 'g'), '0')`
 
-const DOUBLE = `-?(?:${WHOLE}(?:[.][0-9]*)?|[.][0-9]+)(?:[eE][-+]?[0-9]+)?|[nN]a[nN]|-?[iI]nf`
+const DOUBLE = `-?(?:${WHOLE}(?:[.][0-9]*)?|[.][0-9]+)(?:[eE][-+]?[0-2]?[0-9]{1,2})?|[nN]a[nN]|-?[iI]nf`
 
 const PLAIN: readonly ColumnReading[] = [
   { type: 'BOOLEAN', pattern: '[tT]rue|TRUE|[fF]alse|FALSE', cast: castTo('BOOLEAN') },

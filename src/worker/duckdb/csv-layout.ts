@@ -114,14 +114,15 @@ function usualWidth(rows: readonly (readonly CsvCell[])[]): number {
 
 /**
  * Returns the row with which the table begins. Rows above it are left out only when at least half of their cells are
- * empty that have names beneath, and these stand above values: anything else may be data.
+ * empty that have names beneath, and these stand above values: anything else may be data. The cells of comments do not
+ * count: # Station: Ulm, Germany
  */
 function tableStart(rows: readonly (readonly CsvCell[])[]): number {
   let most = 0
   for (const [start, row] of rows.slice(0, MOST_LINES_ABOVE).entries()) {
     const filled = row.filter((cell) => cell?.trim()).length
     const isFuller = filled > most && (start === 0 || filled >= 2 * most)
-    most = Math.max(most, filled)
+    if (!COMMENT.test(row[0] ?? '')) most = Math.max(most, filled)
     if (!isFuller) continue
     const table = rows.slice(start, start + COMPARED_ROWS)
     if (filled > 1 && detectHeader(table, { mayHaveGaps: true }) && standsAboveValues(table)) {
@@ -130,6 +131,9 @@ function tableStart(rows: readonly (readonly CsvCell[])[]): number {
   }
   return 0
 }
+
+/** #1 and #N/A begin rows of data. */
+const COMMENT = /^#+\s+\p{L}/u
 
 function standsAboveValues([names = [], ...below]: readonly (readonly CsvCell[])[]): boolean {
   return names.some((name, at) => {

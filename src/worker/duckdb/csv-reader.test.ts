@@ -131,8 +131,17 @@ test.each([
     3,
   ],
   ['a line for spreadsheets', 'sep=|\r\na|b\r\n1|2\r\n', ['a', 'b'], 1],
+  ['comments', '# Station: Ulm, Germany\n# v2\na,b,c\n1,2,3\n', ['a', 'b', 'c'], 2],
 ])('finds the names: %s', async (_, content, names, linesAbove = 0) => {
   expect(await read(content)).toMatchObject({ names, linesAbove })
+})
+
+test.each([
+  ['may group thousands', 'n;q\na;1.234\nb;12.000\nc;5\n', 'VARCHAR,VARCHAR'],
+  ['end at the decimals elsewhere', 'n;q;p\na;1.234;0.5\nb;12.000;7\n', 'VARCHAR,DOUBLE,DOUBLE'],
+  ['group thousands elsewhere', 'n,q,p\na,1.234,"0,5"\n', 'VARCHAR,VARCHAR,VARCHAR'],
+])('dots in numbers %s', async (_, content, types) => {
+  expect((await read(content)).types).toBe(types)
 })
 
 test('a folder may name a column', async () => {

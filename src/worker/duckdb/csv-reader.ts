@@ -10,7 +10,9 @@ import { singleQuoted } from '../../shared/engines/text-literals'
 import { errorText } from '../../shared/errors/error-text'
 import type { CsvCell } from '../../shared/imports/csv-parser'
 import { detectHeader } from '../../shared/imports/detect-csv'
+import { dotsMayGroup } from './column-reading'
 import { columnNames, csvLayout, csvRows, type CsvLayout, type Quoting } from './csv-layout'
+import { endsWithinQuotes } from './ends-within-quotes'
 import type { Misfit } from './misfit'
 import { textHead } from './text-head'
 import { rowsOf, SAMPLE_CELLS, SAMPLE_ROWS, typedTable } from './typed-table'
@@ -19,6 +21,8 @@ const HEAD_BYTES = 1_024 * 1_024
 /** A file of this size is read once from end to end, so that none of its rows is a surprise later. */
 const CHECKED_BYTES = 64 * 1_024 * 1_024
 const COMPRESSION = 8
+/** Each of DuckDB's threads fills a buffer before the first row is there; its own are eight times as large. */
+const SMALL_BUFFER = ', buffer_size = 4_000_000'
 
 /** The ways to separate cells, the usual one first. The first that reads the file without fault is taken. */
 const WAYS: readonly Way[] = [
@@ -70,6 +74,9 @@ export async function csvReader(
     try {
       if (way.isLenient && !isSmall) continue
       if (way.isPadded && isSmall) await assertNothingIsDropped(connection, file.path, separated)
+      else if (way.isPadded && way.quote && (await endsWithinQuotes(file.path, layout.delimiter))) {
+        throw new Error('Rows after a quote that is never closed would be lost.')
+      }
       return await readerFor(connection, file, separated, isSmall)
     } catch (error) {
       if (/not utf-8 encoded/.test(errorText(error))) throw error
@@ -118,10 +125,10 @@ async function readerFor(
 ): Promise<CsvReader> {
   const rowCount = Math.min(SAMPLE_ROWS, Math.ceil(SAMPLE_CELLS / layout.width))
   const texts = Array.from({ length: layout.width }, (_, at) => `c${at}`)
-  const sample = await rowsOf(
-    connection,
-    `SELECT ${texts.join(', ')} ${cells(path, layout, false)} LIMIT ${rowCount}`,
-  )
+  const first = (from: string) =>
+    rowsOf(connection, `SELECT ${texts.join(', ')} ${from} LIMIT ${rowCount}`)
+  const from = cells(path, layout, false)
+  const sample = await first(from.replace(/\)$/, `${SMALL_BUFFER})`)).catch(() => first(from)) // for long cells
   const textOf = (row: readonly CsvCell[] = []) => row.map((cell) => cell?.trim()).join('')
   if (layout.linesAbove > 0 && textOf(sample[0]) !== textOf(layout.first)) {
     // DuckDB counts the lines above otherwise, and might leave out too many.
@@ -140,6 +147,7 @@ async function readerFor(
     from: cells(path, layout, hasHeader),
     cells: texts,
     checkedRows: isSmall ? undefined : rowCount,
+    dotsMayGroup: dotsMayGroup(rows, layout.delimiter),
   })
   return { sql, linesAbove: layout.linesAbove }
 }

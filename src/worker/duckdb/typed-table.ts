@@ -20,6 +20,7 @@ export interface TextTable {
   readonly checkedRows: number | undefined
   readonly typed?: ReadonlySet<string> // names of columns that have a type already
   readonly onlyDates?: boolean // whether texts with numbers stay texts
+  readonly dotsMayGroup?: boolean // whether 1.234 may mean one thousand
 }
 
 /** Returns the SQL to be written after FROM. */
@@ -31,7 +32,11 @@ export async function typedTable(connection: DuckDBConnection, table: TextTable)
     if (table.typed?.has(names[at]!)) return cell
     const known = misfits.filter((misfit) => misfit.at === at)
     const texts = [...table.rows.map((row) => row[at] ?? ''), ...known.map(({ value }) => value)]
-    const options = { refused: known.map(({ type }) => type), onlyDates: table.onlyDates }
+    const options = {
+      refused: known.map(({ type }) => type),
+      onlyDates: table.onlyDates,
+      dotsMayGroup: table.dotsMayGroup,
+    }
     let reading = columnReading(texts, options)
     if (reading && 'deciding' in reading) {
       const decides = `regexp_full_match(trim(${cell}), ${singleQuoted(reading.deciding)})`

@@ -103,6 +103,14 @@ BEGIN
     FROM unnest('{=,<>,<,>,<=,>=,||,~,!~,~*,!~*,~~,!~~,~~*,!~~*}'::text[]) AS oprname,
       unnest('{text,name,varchar,"char",int2,int4,int8,oid,regclass,float8,numeric,timestamptz}'::regtype[]) a,
       unnest('{text,name,varchar,"char",int2,int4,int8,oid,regclass,float8,numeric,timestamptz}'::regtype[]) b
+    UNION ALL
+    -- The server compares these only as any array, enum, range or domain.
+    SELECT oprname, array[type, type], 'same_type_' || row_number() OVER (), 'bool'::regtype
+    FROM unnest('{=,<>,<,>,<=,>=}'::text[]) AS oprname, (
+      SELECT oid::regtype AS type FROM pg_type
+      WHERE oid IN ('text[]'::regtype, 'int[]'::regtype, 'int4range'::regtype, 'jsonb'::regtype, 'uuid'::regtype)
+        OR typtype IN ('e', 'd') AND typnamespace = 'public'::regnamespace
+    ) AS own
   LOOP
     PERFORM twins.add(one.made, format('%%s OPERATOR(pg_catalog.%s) %%s', one.oprname), one.types, one.returned, false);
     EXECUTE format('CREATE OPERATOR twins.%s (function = twins.%I, leftarg = %s, rightarg = %s)',

@@ -2,6 +2,7 @@
 // history, since nobody typed it.
 
 import { CommitEditBatchRequest } from '../../shared/edits/edit-batch'
+import { withoutServerNames } from '../../shared/engines/server-operator'
 import { errorText } from '../../shared/errors/error-text'
 import type { AppContext } from '../app-context'
 import type { Handlers } from './register-handlers'
@@ -24,7 +25,7 @@ export function editHandlers({ session, audit }: AppContext) {
       ) => {
         const details = { source: 'grid-commit', ts, durationMs: Date.now() - ts } as const
         const statements = updates.map(({ sql }, index) => ({
-          ...{ sql, ...details },
+          ...{ sql: withoutServerNames(sql), ...details },
           ...outcomeOf(index),
         }))
         audit.recordAuditStatements(origin, statements)

@@ -22,7 +22,8 @@ test('what an interrupted commit may have saved counts too, where it can be comp
     const guard = { column: 'a', type: 'json', value: '1', orValue }
     return [guardPredicate(dialectFor('postgres'), guard, write), ...params]
   }
-  const is = (place: string) => `"a"::jsonb IS NOT DISTINCT FROM ${place}::jsonb`
+  const is = (place: string) =>
+    `"a"::pg_catalog.jsonb OPERATOR(pg_catalog.=) ${place}::pg_catalog.jsonb`
   expect(written('2')).toEqual([`(${is('$1')} OR ${is('$2')})`, '1', '2'])
   expect(written('"\\u0000"')).toEqual([undefined])
 })
@@ -32,5 +33,5 @@ test('a comparison holds for NULL', () => {
     guardPredicate(dialectFor(engine), { column: 'a', type, value: null }, () => '$3')
   expect(written('mysql', 'int')).toBe('`a` <=> $3')
   expect(written('sqlite', 'REAL')).toMatch(/^\("a" IS \$3 /)
-  expect(written('postgres', 'json')).toBe('"a"::jsonb IS NOT DISTINCT FROM $3::jsonb')
+  expect(written('postgres', 'json')).toBe('"a"::pg_catalog.text IS NULL')
 })

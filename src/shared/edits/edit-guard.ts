@@ -10,6 +10,7 @@ export interface EditGuard {
   readonly type?: string | undefined // as the result names it
   readonly value: string | null // as the user saw it
   readonly noEquality?: boolean | undefined
+  readonly operatorSchema?: string | undefined // of the type's equality, unless that is the server's own
   readonly orValue?: string | null | undefined // what an interrupted commit may have saved already
 }
 
@@ -56,7 +57,7 @@ export function planGuard(
 /** Returns what stands for a value in the statement, which is nearly always a placeholder. */
 export type WriteGuardValue = (value: string | number | null) => string
 
-type GuardDialect = Pick<SqlDialect, 'engine' | 'quoteIdent'>
+type GuardDialect = Pick<SqlDialect, 'engine' | 'quoteIdent' | 'operator'>
 
 /**
  * Returns the SQL condition that a column still has its old value, NULL included. Undefined when it is not compared.
@@ -75,7 +76,7 @@ export function guardPredicate(
 }
 
 function valuePredicate(
-  { engine, quoteIdent }: GuardDialect,
+  { engine, quoteIdent, operator }: GuardDialect,
   guard: EditGuard,
   write: WriteGuardValue,
 ): string | undefined {
@@ -96,19 +97,22 @@ function valuePredicate(
     // The column's own collation may call different texts equal.
     return `(${name} IS ${written} COLLATE BINARY OR CAST(${name} AS TEXT) IS ${written} COLLATE BINARY)`
   }
+  // IS NOT DISTINCT FROM would take its equality from the search path.
+  if (value === null) return `${name}::pg_catalog.text IS NULL` // a row of NULLs is NULL itself, but its text is not
   switch (plan) {
     case 'json-cast':
-      return `${name}::jsonb IS NOT DISTINCT FROM ${write(value)}::jsonb`
+      return `${name}::pg_catalog.jsonb ${operator('=')} ${write(value)}::pg_catalog.jsonb`
     case 'text': {
       const { base, isArray } = parseType(guard.type)
       // A cast to text includes an XML document's declaration, which the server leaves out when it sends one.
-      const text = base === 'xml' && !isArray ? `xml_out(${name})::text` : `${name}::text`
+      const text = base === 'xml' && !isArray ? `pg_catalog.xml_out(${name})` : name
       // The session may round what it writes, and the user saw more digits.
-      const rounded = POSTGRES_ROUNDED.test(base) ? `::${base}${isArray ? '[]' : ''}` : ''
-      return `${text} COLLATE "C" IS NOT DISTINCT FROM ${write(value)}${rounded}::text`
+      const type = /^(?:real|double precision)$/.test(base) ? base : `pg_catalog.${base}`
+      const rounded = POSTGRES_ROUNDED.test(base) ? `::${type}${isArray ? '[]' : ''}` : ''
+      return `${text}::pg_catalog.text COLLATE "C" ${operator('=')} ${write(value)}${rounded}::pg_catalog.text`
     }
     default:
-      return `${name} IS NOT DISTINCT FROM ${write(value)}`
+      return `${name} ${operator('=', guard.operatorSchema)} ${write(value)}`
   }
 }
 

@@ -13,6 +13,7 @@ import {
   type SqlEngine,
 } from './engine-caps'
 import { ofEngine } from './of-engine'
+import { serverOperator } from './server-operator'
 import { stripTrailingSemicolon } from './strip-trailing-semicolon'
 import {
   clickhouseText,
@@ -34,6 +35,12 @@ export interface SqlDialect {
   readonly quoteText: (text: string) => string
   readonly literal: (value: unknown) => string
   readonly textCast: (expression: string) => string
+  /**
+   * A comparison operator as it stands between two values. `schema`: the one with the operators of the
+   * column's type, where those are not the server's own.
+   */
+  readonly operator: (sign: string, schema?: string) => string
+  readonly countRows: string
   /** `column` is quoted already; the pattern escapes %, _ and \ with a backslash. */
   readonly likePredicate: (column: string, operator: LikeOperator, placeholder: string) => string
   /** Inserts one row of defaults into a qualified table. */
@@ -46,6 +53,9 @@ export interface SqlDialect {
   readonly explain: (statement: string, analyze: boolean) => string
 }
 
+// Only PostgreSQL lets users define operators.
+const plainNames = { operator: (sign: string) => sign, countRows: 'COUNT(*)' }
+
 export const POSTGRES: SqlDialect = {
   engine: 'postgres',
   caps: PG_CAPS,
@@ -53,11 +63,14 @@ export const POSTGRES: SqlDialect = {
   qualify: (schema, table) => qualified(schema ? [schema, table] : [table], doubleQuoted),
   quoteText: postgresText,
   literal: (value) => literal(value, postgresText),
-  textCast: (expression) => `${expression}::text`,
-  likePredicate: (column, operator, placeholder) => `${column}::text ${operator} ${placeholder}`,
+  textCast: (expression) => `${expression}::pg_catalog.text`,
+  operator: serverOperator,
+  countRows: 'pg_catalog.count(*)',
+  likePredicate: (column, operator, placeholder) =>
+    `${column}::pg_catalog.text ${serverOperator(operator)} ${placeholder}`,
   insertDefaults: (target) => `INSERT INTO ${target} DEFAULT VALUES`,
   estimatedCount: (schema, table) => ({
-    sql: 'SELECT reltuples::bigint AS estimate\nFROM pg_catalog.pg_class\nWHERE oid OPERATOR(pg_catalog.=) $1::regclass',
+    sql: 'SELECT reltuples::bigint AS estimate\nFROM pg_catalog.pg_class\nWHERE oid OPERATOR(pg_catalog.=) $1::pg_catalog.regclass',
     params: [qualified([schema, table], doubleQuoted)],
   }),
   explain: (statement, analyze) =>
@@ -72,6 +85,7 @@ export const MYSQL: SqlDialect = {
   quoteText: mysqlText,
   literal: (value) => literal(withoutZone(value), mysqlText),
   textCast: mysqlTextCast,
+  ...plainNames,
   // The column's collation decides about upper and lower case; there is no ILIKE.
   likePredicate: (column, operator, placeholder) =>
     `${mysqlTextCast(column)} ${withoutIlike(operator)} ${placeholder}`,
@@ -92,6 +106,7 @@ export const CLICKHOUSE: SqlDialect = {
   quoteText: clickhouseText,
   literal: clickhouseLiteral,
   textCast: (expression) => `toString(${expression})`,
+  ...plainNames,
   likePredicate: (column, operator, placeholder) =>
     `toString(${column}) ${operator} ${placeholder}`,
   insertDefaults: (target) => `INSERT INTO ${target} () VALUES ()`,
@@ -112,6 +127,7 @@ export const DUCKDB: SqlDialect = {
   quoteText: duckdbText,
   literal: duckdbLiteral,
   textCast: (expression) => `CAST(${expression} AS VARCHAR)`,
+  ...plainNames,
   // DuckDB has no escape character unless one is named.
   likePredicate: (column, operator, placeholder) =>
     `CAST(${column} AS VARCHAR) ${operator} ${placeholder} ESCAPE '\\'`,
@@ -129,6 +145,7 @@ export const SQLITE: SqlDialect = {
   quoteText: sqliteText,
   literal: sqliteLiteral,
   textCast: (expression) => `CAST(${expression} AS TEXT)`,
+  ...plainNames,
   // LIKE already ignores the case of ASCII letters, and has no escape character unless one is named.
   likePredicate: (column, operator, placeholder) =>
     `CAST(${column} AS TEXT) ${withoutIlike(operator)} ${placeholder} ESCAPE '\\'`,

@@ -36,6 +36,7 @@ export const SchemaColumn = z.object({
   isVirtual: z.boolean().optional(), // PostgreSQL: a generated column is computed when read, and not stored
   collation: z.string().optional(), // PostgreSQL: where it is not that of the type, as SQL
   isLeftOut: z.boolean().optional(), // SELECT * does not show it
+  operatorSchema: z.string().optional(), // PostgreSQL: of the type's own operators, where the server has none for it
   isReadable: z.boolean().optional(), // set when the account may read only some columns, so that SELECT * is refused
 })
 export type SchemaColumn = z.infer<typeof SchemaColumn>

@@ -183,7 +183,16 @@ async function readColumns(
   const isInSchema = onlySchemas ? 'n.nspname = ANY ($1::text[])' : 'TRUE'
   const isWanted = `${isUserSchema} AND ${isInSchema} AND ${isNamed}`
   const columns = listed(
-    `SELECT n.nspname, c.relname, a.attname, format_type(a.atttypid, a.atttypmod), a.attnum,
+    `WITH RECURSIVE own_operators (type, schema) AS (
+       SELECT o.oprleft, n.nspname
+       FROM pg_operator o
+       JOIN pg_type t ON t.oid = o.oprleft AND t.typnamespace = o.oprnamespace
+       JOIN pg_namespace n ON n.oid = o.oprnamespace
+       WHERE o.oprname = '=' AND o.oprright = o.oprleft AND o.oprowner = t.typowner
+         AND t.typtype = 'b' AND n.nspname <> 'pg_catalog'
+       UNION SELECT d.oid, o.schema FROM pg_type d JOIN own_operators o ON o.type = d.typbasetype
+     )
+     SELECT n.nspname, c.relname, a.attname, format_type(a.atttypid, a.atttypmod), a.attnum,
        array_position(k.conkey, a.attnum), NOT a.attnotnull, a.atthasdef OR a.attidentity <> '',
        CASE WHEN ${isFree} THEN pg_get_expr(d.adbin, d.adrelid) END, a.attidentity,
        -- Servers before version 12 have no such column.
@@ -195,7 +204,8 @@ async function readColumns(
          FROM pg_collation l
          JOIN pg_namespace s ON s.oid = l.collnamespace
          JOIN pg_type t ON t.oid = a.atttypid
-         WHERE l.oid = a.attcollation AND l.oid <> t.typcollation) END
+         WHERE l.oid = a.attcollation AND l.oid <> t.typcollation) END,
+       (SELECT o.schema FROM own_operators o WHERE o.type = a.atttypid)
      FROM pg_attribute a
      JOIN pg_class c ON c.oid = a.attrelid
      JOIN pg_namespace n ON n.oid = c.relnamespace
@@ -216,7 +226,7 @@ async function readColumns(
       expr,
       ...more
     ]) => {
-      const [identity, generated, isReadable, collation] = more
+      const [identity, generated, isReadable, collation, operatorSchema] = more
       return {
         schema,
         table,
@@ -232,6 +242,7 @@ async function readColumns(
         ...(!!generated && { isGenerated: true, isVirtual: generated === 'v' }),
         ...(isReadable === true && { isReadable }),
         ...(collation !== null && { collation }),
+        ...(operatorSchema !== null && { operatorSchema }),
       } as SchemaInfo['columns'][number]
     },
   )

@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
 import { createTwins, usedTwins } from '../../../tests/support/function-twins'
 import { createPostgresDatabase, runOnPostgres } from '../../../tests/support/servers'
 import { postgresConfig, startWorker } from '../../../tests/support/worker'
@@ -40,6 +43,22 @@ test.each(['postgres15', 'postgres18'] as const)(
       await worker.ask('aiQuery', { sql: 'TABLE public.pets', maxRows: 5, reader: 'model' })
     }
     await worker.ask('pgNotify', { channel: 'news', payload: '' })
+    await worker.ask('sidebandQuery', {
+      sql: `SELECT count(*) FROM pg_class WHERE relname = 'pets'`,
+    })
+    const folder = mkdtempSync(join(tmpdir(), 'ketrel-names-'))
+    onTestFinished(() => rmSync(folder, { recursive: true }))
+    const filePath = join(folder, 'pets.csv')
+    writeFileSync(filePath, 'name\nRex\nBello\n')
+    const job = {
+      ...{ jobId: 'pets', connectionGen, filePath, schema: 'public', table: 'pets' },
+      ...{
+        format: 'csv' as const,
+        csv: { delimiter: ',', quote: '"', header: true, nullString: '' },
+      },
+      columns: [{ target: 'name', source: 0 }],
+    }
+    await worker.ask('importRun', { job })
     const run = { sql: 'DELETE FROM public.pets', connectionGen, explain: true }
     await worker.ask('safeRunStart', run)
     expect(await usedTwins(server, database)).toEqual([])

@@ -1,10 +1,12 @@
 import { Code, Copy } from 'lucide-react'
+import { withoutServerNames } from '../../../shared/engines/server-operator'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
 
 /** The query behind the rows, with placeholders where the values go. */
-export function SqlPreview({ sql }: { sql: string }) {
+export function SqlPreview({ sql: sent }: { sql: string }) {
+  const sql = withoutServerNames(sent)
   return (
     <Popover>
       <PopoverTrigger asChild>

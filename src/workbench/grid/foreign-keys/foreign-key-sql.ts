@@ -14,21 +14,24 @@ import type { ColumnTypes } from '../../store/tables/table-key'
 
 export const INCOMING_COUNT_CAP = 1_000
 
-/** Returns the columns of a table that hold bytes, which cannot travel as text. */
-export type BinaryColumnsOf = (table: { schema: string; table: string }) => ColumnTypes
+/** Returns those columns of a table that are not compared like others. */
+export type SpecialColumnsOf = (table: { schema: string; table: string }) => {
+  readonly binaryColumns?: ColumnTypes
+  readonly operatorSchemas?: ColumnTypes
+}
 
 /** Builds a query for one row with a count for each request. Counting stops just above the cap. */
 export function buildIncomingCountSql(
   requests: readonly IncomingRequest[],
   dialect: SqlDialect = POSTGRES_DIALECT,
-  binaryColumnsOf: BinaryColumnsOf = () => new Map(),
+  specialColumnsOf: SpecialColumnsOf = () => ({}),
 ): BuiltSql {
   const params: unknown[] = []
   const add = addTo(params)
   const counts = requests.map(({ group: { schema, table }, lookup }) => {
-    const where = whereMatches(lookup, add, dialect, binaryColumnsOf({ schema, table }))
+    const where = whereMatches(lookup, add, dialect, specialColumnsOf({ schema, table }))
     const rows = `SELECT 1 FROM ${dialect.qualify(schema, table)} ${where}`
-    return `(SELECT count(*) FROM (${rows} LIMIT ${INCOMING_COUNT_CAP + 1}) s)`
+    return `(SELECT ${dialect.countRows} FROM (${rows} LIMIT ${INCOMING_COUNT_CAP + 1}) s)`
   })
   return { sql: `SELECT ${counts.join(', ')}`, params }
 }
@@ -38,11 +41,11 @@ export function buildPeekSql(
   table: string,
   lookup: FkLookup,
   dialect: SqlDialect = POSTGRES_DIALECT,
-  binaryColumnsOf: BinaryColumnsOf = () => new Map(),
+  specialColumnsOf: SpecialColumnsOf = () => ({}),
   columns = '*',
 ): BuiltSql {
   const params: unknown[] = []
-  const where = whereMatches(lookup, addTo(params), dialect, binaryColumnsOf({ schema, table }))
+  const where = whereMatches(lookup, addTo(params), dialect, specialColumnsOf({ schema, table }))
   return {
     sql: `SELECT ${columns} FROM ${dialect.qualify(schema, table)} ${where} LIMIT 1`,
     params,
@@ -53,11 +56,14 @@ function whereMatches(
   { match }: FkLookup,
   add: AddParam,
   dialect: SqlDialect,
-  binaryColumns: ColumnTypes,
+  { binaryColumns, operatorSchemas }: ReturnType<SpecialColumnsOf>,
 ): string {
   const filters = match.map(({ column, value }) => ({
     id: column,
     ...filterForValue(column, value),
   }))
-  return `WHERE ${buildFilterClauses(filters, add, dialect, binaryColumns).join(' AND ')}`
+  const clauses = buildFilterClauses(
+    ...([filters, add, dialect, binaryColumns, undefined, operatorSchemas] as const),
+  )
+  return `WHERE ${clauses.join(' AND ')}`
 }

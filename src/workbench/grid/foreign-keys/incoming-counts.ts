@@ -5,7 +5,7 @@ import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { Row } from '../../../shared/results/query-result'
 import { useSession } from '../../store/use-session'
 import { buildIncomingCountSql, INCOMING_COUNT_CAP } from './foreign-key-sql'
-import { askerOf, binaryColumnsNow, keyLookup, recentAnswers } from './key-reads'
+import { askerOf, specialColumnsNow, keyLookup, recentAnswers } from './key-reads'
 import { requestsKey, type IncomingRequest } from './key-lookup'
 
 export interface IncomingCount {
@@ -79,7 +79,7 @@ export async function fetchIncomingCounts(
 async function countAll(requests: readonly IncomingRequest[]): Promise<(IncomingCount | null)[]> {
   const read = async (asked: readonly IncomingRequest[]) => {
     const dialect = dialectFor(useSession.getState().activeConfig?.engine)
-    const { rows } = await keyLookup(buildIncomingCountSql(asked, dialect, binaryColumnsNow))
+    const { rows } = await keyLookup(buildIncomingCountSql(asked, dialect, specialColumnsNow))
     return parseIncomingCounts(rows[0], asked.length)
   }
   try {

@@ -5,8 +5,9 @@ import { lookUp } from '../../store/tables/look-up'
 import type { Session } from '../../store/session'
 import { useSession } from '../../store/use-session'
 import { binaryColumns } from '../../store/tables/binary-columns'
+import { operatorSchemas } from '../../store/tables/table-key'
 import type { BuiltSql } from '../../store/tables/table-page-sql'
-import type { BinaryColumnsOf } from './foreign-key-sql'
+import type { SpecialColumnsOf } from './foreign-key-sql'
 
 const TIMEOUT_MS = 8_000
 const FRESH_MS = 20_000
@@ -15,9 +16,12 @@ export function keyLookup(query: BuiltSql): Promise<QueryResult> {
   return lookUp(useSession.getState(), query, TIMEOUT_MS)
 }
 
-export const binaryColumnsNow: BinaryColumnsOf = (table) => {
+export const specialColumnsNow: SpecialColumnsOf = (table) => {
   const { schema, activeConfig } = useSession.getState()
-  return binaryColumns(schema, activeConfig?.engine, table)
+  return {
+    binaryColumns: binaryColumns(schema, activeConfig?.engine, table),
+    operatorSchemas: operatorSchemas(schema, table),
+  }
 }
 
 export interface RecentAnswers<Answer> {

@@ -7,7 +7,7 @@ import { errorText } from '../../../shared/errors/error-text'
 import { useSession } from '../../store/use-session'
 import { starOf } from '../../store/tables/table-key'
 import { buildPeekSql } from './foreign-key-sql'
-import { binaryColumnsNow, keyLookup, recentAnswers } from './key-reads'
+import { specialColumnsNow, keyLookup, recentAnswers } from './key-reads'
 import type { FkLookup } from './key-lookup'
 
 export type PeekResult =
@@ -45,7 +45,7 @@ export async function fetchPeekRow(
   const session = useSession.getState()
   const dialect = dialectFor(session.activeConfig?.engine)
   const columns = starOf(session.schema, schema, table, dialect)
-  const query = buildPeekSql(schema, table, lookup, dialect, binaryColumnsNow, columns)
+  const query = buildPeekSql(schema, table, lookup, dialect, specialColumnsNow, columns)
   const question = JSON.stringify(query)
   const recent = recentRows()
   const known = recent.get(question)

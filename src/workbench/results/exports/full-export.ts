@@ -10,7 +10,12 @@ import type { Session } from '../../store/session'
 import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
 import { binaryColumns } from '../../store/tables/binary-columns'
 import { filterExceptions } from '../../store/tables/filter-exceptions'
-import { isPartlyReadable, shownColumns, tablePkNames } from '../../store/tables/table-key'
+import {
+  isPartlyReadable,
+  operatorSchemas,
+  shownColumns,
+  tablePkNames,
+} from '../../store/tables/table-key'
 import { buildDataSql, type PageQuery } from '../../store/tables/table-page-sql'
 
 export interface FullExportSource {
@@ -28,6 +33,7 @@ type ShownTable = Pick<
   | 'table'
   | 'binaryColumns'
   | 'filterExceptions'
+  | 'operatorSchemas'
   | 'allColumns'
   | 'isPartlyReadable'
   | 'hiddenColumns'
@@ -59,6 +65,7 @@ export function tableTabExport(
     table: tableName,
     binaryColumns: binaryColumns(schema, engine, { schema: tableSchema, table: tableName }),
     filterExceptions: filterExceptions(schema, engine, { schema: tableSchema, table: tableName }),
+    operatorSchemas: operatorSchemas(schema, { schema: tableSchema, table: tableName }),
     allColumns: columns,
     isPartlyReadable: isPartlyReadable(schema, tableSchema, tableName),
     hiddenColumns: tab.hiddenColumns,

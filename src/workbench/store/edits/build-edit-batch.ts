@@ -16,7 +16,13 @@ import {
 } from '../tables/row-sql'
 import type { BuiltSql } from '../tables/table-page-sql'
 import { editKind, rowIdOf, type PendingEdit } from './pending-edit'
-import { findTable, starOf, tablePkNames, type ColumnTypes } from '../tables/table-key'
+import {
+  findTable,
+  operatorSchemas,
+  starOf,
+  tablePkNames,
+  type ColumnTypes,
+} from '../tables/table-key'
 
 export interface BatchStatement extends EditStatement {
   readonly params: (string | null)[]
@@ -82,19 +88,21 @@ export function buildEditBatch(
     add(kind, from, buildSql({ ...row, guards: [] }), { watch })
   }
 
-  const known = new Map<string, { binary: ColumnTypes; key: string[] }>()
+  const known = new Map<string, { binary: ColumnTypes; operators: ColumnTypes; key: string[] }>()
   function columnsOf(edit: PendingEdit) {
     const table = JSON.stringify([edit.schema, edit.table])
     const columns = known.get(table) ?? {
       binary: binaryColumns(schema, dialect.engine, edit),
+      operators: operatorSchemas(schema, edit),
       key: tablePkNames(schema, edit.schema, edit.table),
     }
     known.set(table, columns)
     return columns
   }
   function tableOf(edit: PendingEdit) {
-    const binary = columnsOf(edit).binary
-    return { dialect, schema: edit.schema, table: edit.table, binaryColumns: binary }
+    const { binary, operators } = columnsOf(edit)
+    const columns = { binaryColumns: binary, operatorSchemas: operators }
+    return { dialect, schema: edit.schema, table: edit.table, ...columns }
   }
 
   const rowOf = (edit: PendingEdit) => ({ ...tableOf(edit), pkValues: edit.pkValues })

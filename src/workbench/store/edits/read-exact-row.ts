@@ -8,6 +8,7 @@ import type { SessionGet } from '../session'
 import { binaryColumns } from '../tables/binary-columns'
 import { cellToText } from '../tables/cell-to-text'
 import { buildRowLookupSql, type StoredValue } from '../tables/row-sql'
+import { operatorSchemas } from '../tables/table-key'
 import { assertSingleTimes } from './repeated-times'
 import type { KeyValues } from './row-key-of'
 
@@ -32,6 +33,7 @@ export async function readExactRow(
   const { sql, params } = buildRowLookupSql({
     ...{ ...place, dialect, select },
     binaryColumns: binaryColumns(schema, engine, place),
+    operatorSchemas: operatorSchemas(schema, place),
   })
   const row = (await ipc.query.run(sql, params, { internal: true })).rows[0]
   if (!row) return undefined

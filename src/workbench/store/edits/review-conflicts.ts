@@ -6,7 +6,7 @@ import type { SessionGet, SessionSet } from '../session'
 import { binaryColumns } from '../tables/binary-columns'
 import { cellToText } from '../tables/cell-to-text'
 import { buildRowLookupSql } from '../tables/row-sql'
-import { starOf } from '../tables/table-key'
+import { operatorSchemas, starOf } from '../tables/table-key'
 import type { EditBatch } from './build-edit-batch'
 import { buildConflicts, type ConflictLookup, type StatementConflict } from './edit-conflicts'
 import { editsOf } from './edits-by-tab'
@@ -55,6 +55,7 @@ export async function readCurrentRow(
     ...{ schema: place.schema, table: place.table, pkValues: place.pkValues, dialect },
     select: [starOf(schema, place.schema, place.table, dialect)],
     binaryColumns: binaryColumns(schema, engine, place),
+    operatorSchemas: operatorSchemas(schema, place),
     // An open transaction of MySQL goes on seeing the row as it was.
     currentRead: txnState === 'active',
   })

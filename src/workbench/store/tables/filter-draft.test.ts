@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { withoutServerNames } from '../../../shared/engines/server-operator'
 import { filterForValue, filterProblem } from './filter-draft'
 import { categorize, defaultOperatorFor, operatorLabel, operatorsFor } from './filter-operators'
 import { addTo, buildFilterClauses } from './table-page-sql'
@@ -43,8 +44,8 @@ test('a blank value is looked for, and not skipped as one that was not typed yet
     id: String(id),
     ...filterForValue('a', value),
   }))
-  expect(buildFilterClauses(filters, addTo(params))).toEqual([
-    ...['"a" IN ($1)', '"a" IN ($2)', '"a" IS NULL', '"a" = $3'],
+  expect(buildFilterClauses(filters, addTo(params)).map(withoutServerNames)).toEqual([
+    ...['"a" = ANY ($1)', '"a" = ANY ($2)', '"a" IS NULL', '"a" = $3'],
   ])
-  expect(params).toEqual(['', '  ', '7'])
+  expect(params).toEqual(['{""}', '{"  "}', '7'])
 })

@@ -40,7 +40,7 @@ const exceptions: Record<string, ((type: string) => boolean) | undefined> = {
 export function exceptionClause(
   { column, op, value }: TableFilter,
   add: (value: unknown) => string,
-  { engine, quoteIdent, quoteText, textCast }: SqlDialect,
+  { engine, quoteIdent, quoteText, textCast, operator }: SqlDialect,
   columns?: ColumnTypes,
 ): string | undefined {
   const type = columns?.get(column)
@@ -76,9 +76,10 @@ export function exceptionClause(
     return `${op === '=' ? '' : 'NOT '}isNaN(${name})`
   }
   if (engine === 'postgres' && type === 'json' && isJson(value)) {
-    return `${name}::jsonb ${op} ${add(value)}::jsonb` // compares as documents, whatever blanks they have
+    // Compares as documents, whatever blanks they have.
+    return `${name}::pg_catalog.jsonb ${operator(op)} ${add(value)}::pg_catalog.jsonb`
   }
-  if (engine === 'postgres') return `${textCast(name)} ${op} ${add(value)}`
+  if (engine === 'postgres') return `${textCast(name)} ${operator(op)} ${add(value)}`
   // A cell shows JSON, but the user may also type the value as the server writes it.
   if (!isJson(value)) return `${textCast(name)} ${op} ${add(value)}`
   if (engine === 'duckdb') return `${name} ${op} ${duckdbNestedLiteral(JSON.parse(value), type)}`

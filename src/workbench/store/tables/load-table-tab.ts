@@ -11,7 +11,7 @@ import { filterExceptions } from './filter-exceptions'
 import { buildRlsCountSql } from './postgres-table-sql'
 import { rowOrder } from './row-order'
 import { fittingPage } from './fitting-page'
-import { findTable, gridColumns, tablePkNames } from './table-key'
+import { findTable, gridColumns, operatorSchemas, tablePkNames } from './table-key'
 import { buildCountSql, buildDataSql, type BuiltSql } from './table-page-sql'
 import { errorText } from '../../../shared/errors/error-text'
 import { lossOf } from '../../../shared/errors/loss'
@@ -198,6 +198,7 @@ function pageQuery({ schema, activeConfig }: Session, tab: TableTab): BuiltSql {
     dialect: dialectFor(activeConfig?.engine),
     binaryColumns: binaryColumns(schema, activeConfig?.engine, target),
     filterExceptions: filterExceptions(schema, activeConfig?.engine, target),
+    operatorSchemas: operatorSchemas(schema, target),
     implicitKey: table?.implicitRowid,
     ...gridColumns(schema, tableSchema, tableName, {
       isEditable: engineCaps(activeConfig?.engine).rowEdits,
@@ -235,6 +236,7 @@ function countQuery(
     dialect,
     binaryColumns: binaryColumns(schema, activeConfig?.engine, target),
     filterExceptions: filterExceptions(schema, activeConfig?.engine, target),
+    operatorSchemas: operatorSchemas(schema, target),
     filters,
   })
   return { query, isEstimate: false }

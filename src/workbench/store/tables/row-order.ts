@@ -84,7 +84,7 @@ function wholeRow(
   if (engine !== 'mysql' && engine !== 'clickhouse' && engine !== 'duckdb') {
     return isPartly
       ? columns.map((column) => textCast(quoteIdent(column.name)))
-      : [`(${quoteIdent(name)}.*)::text`]
+      : [textCast(`(${quoteIdent(name)}.*)`)]
   }
   return columns
     .filter(({ dataType }) => engine !== 'clickhouse' || !WITHOUT_ORDER.test(dataType))

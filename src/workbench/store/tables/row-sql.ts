@@ -23,6 +23,7 @@ interface TableRef {
   readonly schema: string
   readonly table: string
   readonly binaryColumns?: ColumnTypes // those whose bytes cannot travel as text
+  readonly operatorSchemas?: ColumnTypes
   readonly copied?: Readonly<Record<string, StoredValue>> | undefined // such values keep their kind
 }
 
@@ -113,7 +114,7 @@ function numberLiteral(engine: string, value: unknown): string | undefined {
 }
 
 function whereRow(
-  { pkValues, guards = [] }: GuardedRowRef,
+  { pkValues, guards = [], operatorSchemas }: GuardedRowRef,
   verb: string,
   write: WriteValue,
   dialect: SqlDialect,
@@ -122,13 +123,16 @@ function whereRow(
     const name = dialect.quoteIdent(column)
     if (value === null) return `${name} IS NULL` // SQLite lets NULL into a key
     const isText = dialect.engine === 'mysql' && isImpossibleDate(value)
-    return `${isText ? dialect.textCast(name) : name} = ${write(column, value)}`
+    const equals = dialect.operator('=', operatorSchemas?.get(column))
+    return `${isText ? dialect.textCast(name) : name} ${equals} ${write(column, value)}`
   })
   if (conditions.length === 0) {
     throw new Error(`cannot ${verb} a row without primary-key columns`)
   }
   for (const guard of guards) {
-    const condition = guardPredicate(dialect, guard, (value) => write(guard.column, value))
+    const operatorSchema = operatorSchemas?.get(guard.column)
+    const writeValue = (value: unknown) => write(guard.column, value)
+    const condition = guardPredicate(dialect, { ...guard, operatorSchema }, writeValue)
     if (condition !== undefined) conditions.push(condition)
   }
   return `WHERE ${conditions.join(' AND ')}`

@@ -38,6 +38,18 @@ export function columnTypes(
   return new Map(columns.map((column) => [column.name, column.dataType]))
 }
 
+/** Those columns whose type brings its own operators, such as citext, with the schema that holds them. */
+export function operatorSchemas(
+  schema: SchemaInfo | null,
+  { schema: name, table }: { readonly schema: string; readonly table: string },
+): ColumnTypes {
+  return new Map(
+    tableColumns(schema, name, table).flatMap((column) =>
+      column.operatorSchema === undefined ? [] : [[column.name, column.operatorSchema]],
+    ),
+  )
+}
+
 /** The columns that SELECT * returns, without those that the account may not read. */
 export function shownColumns(
   schema: SchemaInfo | null,

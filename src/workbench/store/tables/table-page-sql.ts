@@ -28,6 +28,7 @@ interface TableRef {
   readonly table: string
   readonly binaryColumns?: ColumnTypes // those whose bytes cannot travel as text
   readonly filterExceptions?: ColumnTypes
+  readonly operatorSchemas?: ColumnTypes
 }
 
 type FilteredTable = TableRef & { readonly filters: readonly TableFilter[] }
@@ -63,7 +64,7 @@ export function buildCountSql(query: FilteredTable): BuiltSql {
   const { dialect = POSTGRES_DIALECT, schema, table } = query
   const params: unknown[] = []
   const where = whereLine(query, params, dialect)
-  const sql = `SELECT COUNT(*) FROM ${dialect.qualify(schema, table)}`
+  const sql = `SELECT ${dialect.countRows} FROM ${dialect.qualify(schema, table)}`
   return { sql: where ? `${sql}\n${where}` : sql, params }
 }
 
@@ -92,13 +93,17 @@ export function buildFilterClauses(
   dialect: SqlDialect = POSTGRES_DIALECT,
   binaryColumns?: ColumnTypes,
   filterExceptions?: ColumnTypes,
+  operatorSchemas?: ColumnTypes,
 ): string[] {
   return filters
     .filter(({ enabled }) => enabled !== false)
     .map(
       (filter) =>
         exceptionClause(filter, add, dialect, filterExceptions) ??
-        filterClause(filter, add, dialect, binaryColumns?.get(filter.column)),
+        filterClause(filter, add, dialect, {
+          binaryType: binaryColumns?.get(filter.column),
+          operatorSchema: operatorSchemas?.get(filter.column),
+        }),
     )
     .filter((clause) => clause !== undefined)
 }
@@ -137,12 +142,14 @@ function selectList(
 }
 
 function whereLine(
-  { filters, binaryColumns, filterExceptions }: FilteredTable,
+  { filters, binaryColumns, filterExceptions, operatorSchemas }: FilteredTable,
   params: unknown[],
   dialect: SqlDialect,
 ): string {
   const add = addTo(params)
-  const clauses = buildFilterClauses(filters, add, dialect, binaryColumns, filterExceptions)
+  const clauses = buildFilterClauses(
+    ...([filters, add, dialect, binaryColumns, filterExceptions, operatorSchemas] as const),
+  )
   return clauses.length > 0 ? `WHERE ${clauses.join(' AND ')}` : ''
 }
 
@@ -150,9 +157,11 @@ function filterClause(
   { column, op, value }: TableFilter,
   add: AddParam,
   dialect: SqlDialect,
-  binaryType?: string,
+  { binaryType, operatorSchema }: Record<'binaryType' | 'operatorSchema', string | undefined>,
 ): string | undefined {
   const name = dialect.quoteIdent(column)
+  const compare = (sign: string, operand: string) =>
+    `${name} ${dialect.operator(sign, operatorSchema)} ${operand}`
   if (op === 'IS NULL' || op === 'IS NOT NULL') return `${name} ${op}`
   if (!value.trim()) return undefined
   const operand = (text: string) =>
@@ -167,16 +176,31 @@ function filterClause(
       return likeClause(name, op, value, add, dialect)
     case 'IN':
     case 'NOT IN': {
+      if (dialect.engine === 'postgres') {
+        const list = splitFilterList(value)
+        const [sign, quantifier] = op === 'IN' ? ['=', 'ANY'] : ['!=', 'ALL']
+        return list.length > 0
+          ? compare(sign, `${quantifier} (${add(arrayLiteral(list))})`)
+          : undefined
+      }
       const items = splitFilterList(value).map(operand)
       return items.length > 0 ? `${name} ${op} (${items.join(', ')})` : undefined
     }
     case 'BETWEEN': {
       const bounds = betweenBounds(value)?.map(operand)
-      return bounds && `${name} BETWEEN ${bounds.join(' AND ')}`
+      if (!bounds || dialect.engine !== 'postgres') {
+        return bounds && `${name} BETWEEN ${bounds.join(' AND ')}`
+      }
+      return `${compare('>=', bounds[0]!)} AND ${compare('<=', bounds[1]!)}`
     }
     default:
-      return `${name} ${op} ${operand(value)}`
+      return compare(op, operand(value))
   }
+}
+
+/** The texts as PostgreSQL reads an array of any type. */
+function arrayLiteral(texts: readonly string[]): string {
+  return `{${texts.map((text) => `"${text.replace(/["\\]/g, '\\$&')}"`).join()}}`
 }
 
 function likeClause(

@@ -143,21 +143,23 @@ function predicate(
   bind: Bind,
 ): string {
   const column = `t.${POSTGRES_DIALECT.quoteIdent(name)}`
-  const like = caseSensitive ? 'LIKE' : 'ILIKE'
+  const { textCast, operator } = POSTGRES_DIALECT
+  const text = textCast(column)
+  const like = operator(caseSensitive ? 'LIKE' : 'ILIKE')
   switch (op) {
     case 'contains':
-      return `${column}::text ${like} ${bind('text', `%${escapeLike(term)}%`)}`
+      return `${text} ${like} ${bind('text', `%${escapeLike(term)}%`)}`
     case 'startsWith':
-      return `${column}::text ${like} ${bind('text', `${escapeLike(term)}%`)}`
+      return `${text} ${like} ${bind('text', `${escapeLike(term)}%`)}`
     case 'regex':
-      return `${column}::text ${caseSensitive ? '~' : '~*'} ${bind('text', term)}`
+      return `${text} ${operator(caseSensitive ? '~' : '~*')} ${bind('text', term)}`
     case 'equals':
       if (classifyColumn(dataType) === 'number') {
-        return `${column}::numeric = ${bind('numeric', term.trim())}::numeric`
+        return `${column}::numeric ${operator('=')} ${bind('numeric', term.trim())}::numeric`
       }
       return caseSensitive
-        ? `${column}::text = ${bind('text', term)}`
-        : `lower(${column}::text) = lower(${bind('text', term)})`
+        ? `${text} ${operator('=')} ${bind('text', term)}`
+        : `pg_catalog.lower(${text}) ${operator('=')} pg_catalog.lower(${bind('text', term)})`
   }
 }
 

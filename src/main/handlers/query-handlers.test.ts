@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import { startHandlers } from '../../../tests/support/handlers'
 import { createPostgresDatabase } from '../../../tests/support/servers'
 import { postgresConfig } from '../../../tests/support/worker'
+import { clickhouseConfig } from '../../../tests/support/clickhouse'
+import { mysqlConfig } from '../../../tests/support/mariadb'
 
 test('nobody ends sessions or notifies listeners over a read-only connection', async () => {
   const database = await createPostgresDatabase('postgres18')
@@ -15,3 +17,29 @@ test('nobody ends sessions or notifies listeners over a read-only connection', a
   const notification = { channel: 'orders', payload: 'hello' }
   await expect(ask('ketrel:pg:notify', notification)).rejects.toThrow('Read-only connection')
 })
+
+const configs = {
+  postgres: postgresConfig('postgres18', 'postgres'),
+  mysql: mysqlConfig('mysql'),
+  clickhouse: clickhouseConfig('default'),
+}
+
+test.each(['postgres', 'mysql', 'clickhouse'] as const)(
+  'history and audit log on %s tell the values with which a statement ran, but no secret',
+  async (engine) => {
+    const { ask } = await startHandlers()
+    await ask('ketrel:settings:set', { auditAllConnections: true })
+    await ask('ketrel:conn:connect', configs[engine])
+    const options = { internal: false, maxRows: undefined, auditSource: undefined }
+    const run = (sql: string, params?: string[], secrets?: Record<string, string>) =>
+      ask('ketrel:query:run', { sql, params, secrets, ...options })
+    await run("SELECT '$1', $2 = 'a', 78 = $1", ['78', '$1'])
+    await run("SELECT 'hunter2' = 'x', $1 = 'x'", ['hunter2'], { api_token: 'hunter2' })
+
+    const entries = await ask('ketrel:history:list', {})
+    const audited = await ask('ketrel:audit:list', {})
+    const ran = ["SELECT :api_token = 'x', :api_token = 'x'", "SELECT '$1', '$1' = 'a', 78 = '78'"]
+    expect(entries.map(({ sql }) => sql)).toEqual(ran)
+    expect(audited.map(({ statement }) => statement)).toEqual(ran)
+  },
+)

@@ -1,5 +1,6 @@
 // The statements of the user and of the page's own look-ups, on their way to the database and back.
 
+import { z } from 'zod'
 import { ExplainRequest } from '../../shared/results/explain-request'
 import { MAX_RESULT_ROWS } from '../../shared/results/result-bounds'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
@@ -11,6 +12,9 @@ import { validated } from './validated'
 
 const MEGABYTE = 1_024 * 1_024
 const LONGEST_SIDE_QUERY_MS = 600_000
+
+/** Values by the names of their variables. */
+const Secrets = z.record(z.string().regex(/^\w+$/), z.string().min(1))
 
 /** The page then writes the values into the statement and sends it again. */
 const NEEDS_WRITTEN_VALUES = /could not determine data type of parameter \$\d+/i
@@ -41,12 +45,13 @@ export function queryHandlers(app: AppContext) {
       const run = async () =>
         (await session.callWorker(request, 'queryResult', sendRowsAhead)).result
       if (request.internal && auditSource === 'health') {
-        return runAudited(app, { sql, source: auditSource }, run)
+        return runAudited(app, { sql, params, source: auditSource }, run)
       }
       if (request.internal) return run()
       const source = auditSource === 'ai' ? 'ai' : 'editor'
       const isTrial = (error: string) => params !== undefined && NEEDS_WRITTEN_VALUES.test(error)
-      return runRecorded(app, { sql, source, isTrial }, run)
+      const secrets = Secrets.safeParse(statement.secrets).data
+      return runRecorded(app, { sql, params, secrets, source, isTrial }, run)
     },
     'ketrel:query:cancel': async () => {
       const { delivered, failed } = await session.callWorker({ kind: 'cancel' }, 'cancelled')
@@ -64,7 +69,7 @@ export function queryHandlers(app: AppContext) {
       const request = { kind: 'sidebandQuery', sql, params } as const
       if (isChange === true) {
         if (session.isReadOnly) throw new Error(READ_ONLY_MESSAGE)
-        return runAudited(app, { sql, source: 'health' }, async () => {
+        return runAudited(app, { sql, params, source: 'health' }, async () => {
           return (await session.callWorker({ ...request, isChange }, 'queryResult')).result
         })
       }

@@ -2,12 +2,17 @@
 // audited, one in the audit log: with its rows and time, or with its error.
 
 import type { AuditSource } from '../../shared/audit/audit-log'
+import { dialectFor } from '../../shared/engines/sql-dialect'
+import { translatePlaceholders } from '../../shared/engines/translate-placeholders'
 import { errorText } from '../../shared/errors/error-text'
 import type { QueryResultInTransit } from '../../shared/results/packed-rows'
+import { sqlReading } from '../../shared/sql/sql-reading'
 import type { AppContext } from '../app-context'
 
 interface RecordedStatement {
   readonly sql: string
+  readonly params?: readonly unknown[] | undefined // the values of $1, $2, …
+  readonly secrets?: Readonly<Record<string, string>> | undefined // by the names of their variables
   readonly source: AuditSource
   /**
    * Whether to leave out a failure that the user never hears of, because the statement
@@ -18,18 +23,19 @@ interface RecordedStatement {
 
 export async function runRecorded(
   { session, history, audit }: Pick<AppContext, 'session' | 'history' | 'audit'>,
-  { sql, source, isTrial = () => false }: RecordedStatement,
+  { source, isTrial = () => false, ...statement }: RecordedStatement,
   run: () => Promise<QueryResultInTransit>,
 ): Promise<QueryResultInTransit> {
   const executedAt = Date.now()
   const origin = await session.origin()
   const connectionId = origin?.connectionId ?? null
+  const sql = asItRan(statement, origin?.engine)
   try {
     const result = await run()
     const { rowCount, durationMs } = result
     history.recordHistory({ connectionId, sql, rowCount, durationMs, error: null, executedAt })
-    const statement = { sql, source, affectedRows: rowCount, durationMs, ts: executedAt }
-    audit.recordAuditStatements(origin, [statement])
+    const audited = { sql, source, affectedRows: rowCount, durationMs, ts: executedAt }
+    audit.recordAuditStatements(origin, [audited])
     return result
   } catch (failure) {
     const error = errorText(failure)
@@ -45,10 +51,11 @@ export async function runRecorded(
 /** Audits what the user does by a button of its own. It is not in the history, where only statements belong. */
 export async function runAudited<Answer>(
   { session, audit }: Pick<AppContext, 'session' | 'audit'>,
-  { sql, source }: Pick<RecordedStatement, 'sql' | 'source'>,
+  { source, ...statement }: Omit<RecordedStatement, 'isTrial'>,
   run: () => Promise<Answer>,
 ): Promise<Answer> {
   const origin = await session.origin()
+  const sql = asItRan(statement, origin?.engine)
   const ts = Date.now()
   const record = (error?: string) =>
     audit.recordAuditStatements(origin, [{ sql, source, error, durationMs: Date.now() - ts, ts }])
@@ -61,3 +68,28 @@ export async function runAudited<Answer>(
     throw failure
   }
 }
+
+/**
+ * The statement with its values written in. Without them nobody could see which rows it was about, nor run
+ * it again. A secret stays the variable that it was, and is asked for again.
+ */
+function asItRan(
+  { sql, params = [], secrets = {} }: Pick<RecordedStatement, 'sql' | 'params' | 'secrets'>,
+  engine: string | undefined,
+): string {
+  const { literal, quoteText } = dialectFor(engine)
+  const hide = (text: string) =>
+    Object.entries(secrets).reduce((hidden, [name, secret]) => {
+      const named = hidden.replaceAll(quoteText(secret), () => `:${name}`)
+      return secret.length < SHORTEST_SECRET ? named : named.replaceAll(secret, () => `:${name}`)
+    }, text)
+  if (params.length === 0) return hide(sql)
+  try {
+    const options = { reading: sqlReading(engine), inline: literal }
+    return hide(translatePlaceholders(sql, params, options).sql)
+  } catch {
+    return hide(sql) // it has more placeholders than values, and the server says so
+  }
+}
+
+const SHORTEST_SECRET = 4 // without quotes, a shorter one would be found in every other word

@@ -199,6 +199,7 @@ export const bridgeMethods = {
           isRead?: boolean // a question about the database, never about rows: it may be repeated on another session
           fullNames?: boolean // PostgreSQL writes every name in the answer with its schema
           foreignKeysOff?: boolean // SQLite: from here to the end of the transaction
+          secrets?: Readonly<Record<string, string>> // values of variables that no record may hold, by name
           isUnlimited?: boolean // a change of a structure, which takes as long as it needs
           maxRows?: number
           auditSource?: 'editor' | 'ai' | 'health'
@@ -206,12 +207,14 @@ export const bridgeMethods = {
       ) => {
         if (!params && !opts) return [sql]
         const internal = opts?.internal === true
-        const { isRead, fullNames, isUnlimited, foreignKeysOff, maxRows, auditSource } = opts ?? {}
+        const { isRead, fullNames, isUnlimited, foreignKeysOff, maxRows, auditSource, secrets } =
+          opts ?? {}
         const chosen = {
           ...(isRead && { isRead }),
           ...(fullNames && { fullNames }),
           ...(isUnlimited && { isUnlimited }),
           ...(foreignKeysOff && { foreignKeysOff }),
+          ...(secrets && { secrets }),
         }
         return [{ sql, params, internal, maxRows, auditSource, ...chosen }]
       },

@@ -5,8 +5,9 @@ import { unsupportedStatementReason } from '../../../shared/sql/unsupported-stat
 import { readAsSession } from '../../../shared/sql/sql-reading'
 import { isAiApplied } from './ai-applied'
 import { ipc } from '../../base/ipc'
+import { listVariables } from '../variables/find-variables'
 import { runWithVariables } from '../variables/run-with-variables'
-import type { VariableValues } from '../variables/variable-value'
+import { secretsAmong, type VariableValues } from '../variables/variable-value'
 import { sendForTab } from './primary-requests'
 import type { SessionGet, SessionSet } from '../session'
 import { useWorkbench } from '../use-workbench'
@@ -40,9 +41,11 @@ export async function sendStatement(
   function runOptions() {
     const { rowLimit } = useWorkbench.getState()
     const isByAi = isAiApplied(tabId, statement)
-    if (rowLimit === null && !isByAi && !foreignKeysOff) return undefined
+    const secrets = secretsAmong(listVariables(statement, activeConfig?.engine), values)
+    if (rowLimit === null && !isByAi && !foreignKeysOff && !secrets) return undefined
     return {
       ...(foreignKeysOff && { foreignKeysOff }),
+      ...(secrets && { secrets }),
       ...(rowLimit !== null && { maxRows: rowLimit }),
       ...(isByAi && { auditSource: 'ai' as const }),
     }

@@ -1,6 +1,6 @@
 // What may stand in the field of a query variable, and how it reaches the server.
 
-import type { SavedVariableValue } from '../../../shared/settings/variable-values'
+import { isSecretVariable, type SavedVariableValue } from '../../../shared/settings/variable-values'
 
 export type VariableValues = Readonly<Record<string, SavedVariableValue>>
 
@@ -34,4 +34,16 @@ export function pruneVariableValues(
 ): Record<string, SavedVariableValue> {
   const kept = names.filter((name) => Object.hasOwn(values, name))
   return Object.fromEntries(kept.map((name) => [name, values[name]!]))
+}
+
+/** The values that no record may hold, by the names of their variables; undefined when there are none. */
+export function secretsAmong(
+  names: readonly string[],
+  values: VariableValues,
+): Record<string, string> | undefined {
+  const secrets = names.flatMap((name) => {
+    const value = isSecretVariable(name) ? values[name]?.value : undefined
+    return value?.trim() ? [[name, value] as const] : []
+  })
+  return secrets.length > 0 ? Object.fromEntries(secrets) : undefined
 }

@@ -4,7 +4,12 @@
 import { errorInfoOf } from '../../shared/errors/error-info'
 import type { Row } from '../../shared/results/query-result'
 import type { SentRequest } from './database-session'
-import { variableName, type SessionSetting, type SessionSettings } from './session-settings'
+import {
+  namesWord,
+  variableName,
+  type SessionSetting,
+  type SessionSettings,
+} from './session-settings'
 import { isLostConnection } from './worker-failure'
 
 /** Runs a read of our own in the user's session. */
@@ -39,8 +44,8 @@ export async function assertNothingLacks(
 }
 
 /**
- * Notes the variables of MySQL that triggers and functions read, which then matters to every statement, and those that
- * they may have changed after the user had set them.
+ * Notes the variables of MySQL that triggers and functions read, with the names by which statements run those, and the
+ * variables that they may have changed after the user had set them.
  */
 export async function noteHiddenUses(
   settings: SessionSettings,
@@ -49,17 +54,33 @@ export async function noteHiddenUses(
 ): Promise<void> {
   const variables = before.filter(({ name }) => name.startsWith('@'))
   const names = variables.map(({ name }) => name)
-  const bodies = await bodiesThatName(names, ask)
+  const routines = await routinesThatName(names, ask)
   for (const setting of variables) {
     const { name, isRepeatable, isLacking, mayHaveChanged } = setting
-    const uses = bodies.filter((body) => body.includes(name))
-    const changes = uses.some((body) => {
+    const uses = routines.filter(({ body }) => body.includes(name))
+    const changes = uses.some(({ body }) => {
       const [, ...after] = body.split(name)
       return after.some((text) => /^[`"']?\s*:?=/.test(text)) || /\binto\s[^;]*@/.test(body)
     })
     const isRestored = isRepeatable && !isLacking && !(mayHaveChanged && changes)
-    if (uses.length > 0 && !isRestored) settings.noteLacking(setting, true)
+    if (uses.length === 0 || isRestored) continue
+    const usedBy = await namesThatLeadTo(uses, ask)
+    settings.noteLacking({ ...setting, usedBy })
   }
+}
+
+/** Returns the routines, tables and views by whose names a statement may run one of these, through others too. */
+async function namesThatLeadTo(routines: readonly Routine[], ask: Ask): Promise<string[]> {
+  const found = new Set<string>()
+  let added = routines.map(({ name }) => name)
+  while (added.length > 0) {
+    for (const name of added) found.add(name)
+    const callers = await routinesThatName(added, ask)
+    const isCaller = ({ name, body }: Routine) =>
+      !found.has(name) && added.some((called) => namesWord(called, body))
+    added = callers.filter(isCaller).map(({ name }) => name)
+  }
+  return [...found]
 }
 
 /**
@@ -96,11 +117,11 @@ async function withoutValue(expressions: readonly string[], ask: Ask): Promise<s
     return value === null || (!isVariable(expression) && Number(value) === 0)
   })
   // Other variables never had a value: nothing but a trigger or a function could have set them.
-  const bodies = await bodiesThatName(empty.filter(isVariable).map(variableName), ask)
+  const routines = await routinesThatName(empty.filter(isVariable).map(variableName), ask)
+  const isSetByRoutine = (value: string) =>
+    routines.some(({ body }) => body.includes(variableName(value)))
   return empty
-    .filter(
-      (value) => !isVariable(value) || bodies.some((body) => body.includes(variableName(value))),
-    )
+    .filter((value) => !isVariable(value) || isSetByRoutine(value))
     .map((value) => (isVariable(value) ? value : value.toUpperCase()))
 }
 
@@ -108,18 +129,43 @@ function isVariable(expression: string): boolean {
   return /^@[^@]/.test(expression)
 }
 
-async function bodiesThatName(variables: readonly string[], ask: Ask): Promise<string[]> {
-  if (variables.length === 0) return []
-  const names = (column: string) =>
-    variables.map((_, index) => `LOCATE($${index + 1}, LOWER(${column})) > 0`).join(' OR ')
-  const sql =
-    `SELECT action_statement FROM information_schema.triggers ` +
-    `WHERE trigger_schema = DATABASE() AND (${names('action_statement')}) UNION ALL ` +
-    `SELECT routine_definition FROM information_schema.routines ` +
-    `WHERE routine_schema = DATABASE() AND (${names('routine_definition')})`
-  const rows = await ask(sql, [...variables]).catch((error: unknown) => {
-    if (isLostConnection(error)) throw error
-    return [] // old servers, and those that only speak like MySQL, may know no such tables
-  })
-  return rows.map(([body]) => String(body).toLowerCase())
+interface Routine {
+  /** What a statement names to run it: for a trigger, its table. */
+  readonly name: string
+  readonly body: string
 }
+
+async function routinesThatName(names: readonly string[], ask: Ask): Promise<Routine[]> {
+  if (names.length === 0) return []
+  const find = (table: string, name: string, body: string) => {
+    const schema = table === 'views' ? 'table' : table.slice(0, -1)
+    const named = names.map((_, index) => `LOCATE($${index + 1}, LOWER(${body})) > 0`).join(' OR ')
+    return (
+      `SELECT ${name}, ${body} FROM information_schema.${table} ` +
+      `WHERE ${schema}_schema = DATABASE() AND (${named})`
+    )
+  }
+  const sql = [
+    find('triggers', 'event_object_table', 'action_statement'),
+    find('routines', 'routine_name', 'routine_definition'),
+    find('views', 'table_name', 'view_definition'), // an INSERT into one fires the triggers of its table
+  ].join(' UNION ALL ')
+  const rows = await askAgain(sql, names, ask)
+  return rows.map(([name, body]) => {
+    return { name: String(name).toLowerCase(), body: String(body).toLowerCase() }
+  })
+}
+
+/** Somebody who changes tables at the same moment can make the server refuse such a question. */
+async function askAgain(sql: string, params: readonly string[], ask: Ask): Promise<readonly Row[]> {
+  for (let left = MOST_TRIES; left > 0; left--) {
+    try {
+      return await ask(sql, [...params])
+    } catch (error) {
+      if (isLostConnection(error)) throw error
+    }
+  }
+  return [] // old servers, and those that only speak like MySQL, may know no such tables
+}
+
+const MOST_TRIES = 3

@@ -206,12 +206,13 @@ describe('MariaDB', () => {
       `USE ${second}`,
       `SET @tenant = 7, sql_mode = 'ANSI'`,
       `SET @name = 'it''s'`,
+      `/*!40103 SET time_zone = '+05:00' */`, // as dumps have it
     ]) {
       await run(sql)
     }
-    const read = 'SELECT database(), @tenant, @name, 1 "one"'
+    const read = 'SELECT database(), @tenant, @name, 1 "one", @@time_zone'
     const before = await run(read)
-    expect(before).toEqual([[second, 7, "it's", 1]])
+    expect(before).toEqual([[second, 7, "it's", 1, '+05:00']])
     await killSession()
     await expect(run(read)).resolves.toEqual(before)
     await run(`USE ${String(first)}`)
@@ -271,10 +272,18 @@ describe('MariaDB', () => {
   test('a variable that triggers count with is not taken for the value that it began with', async () => {
     await run('CREATE TABLE paid (amount int)')
     await run('CREATE TRIGGER adds BEFORE INSERT ON paid FOR EACH ROW SET @sum = @sum + NEW.amount')
+    await run('CREATE PROCEDURE pays() INSERT INTO paid VALUES (6)')
     await run('SET @sum = 0')
     await run('INSERT INTO paid VALUES (5)')
     await killSession()
-    await expect(run('INSERT INTO paid VALUES (6)')).rejects.toThrow('SET @sum = 0')
+    for (const sql of [
+      'INSERT INTO paid VALUES (6)',
+      'INSERT INTO paid VALUES (6)',
+      'CALL pays()',
+    ]) {
+      expect(await run(sql).then(() => `ran: ${sql}`, String)).toContain('SET @sum = 0')
+    }
+    await run('INSERT INTO acc (price) VALUES (1)') // has no trigger
     await expect(run('SELECT @sum')).rejects.toThrow('SET @sum = 0')
     await run('SET @sum = 5')
     await run('INSERT INTO paid VALUES (6)')

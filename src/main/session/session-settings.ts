@@ -9,10 +9,10 @@ import { heldInSession, isHeldForAll, usesHeld } from '../../shared/sql/held-in-
 import { sessionValues } from '../../shared/sql/session-values'
 import { isSetRoleSql } from '../../shared/sql/set-role-sql'
 import {
-  EXECUTED_COMMENT,
   leadingKeyword,
+  runSkeletonWithNames,
   skeletonKeyword,
-  sqlSkeletonWithNames,
+  sqlSkeleton,
 } from '../../shared/sql/sql-skeleton'
 import { changesConnection } from '../../shared/sql/sqlite-pragma'
 import { isReplaySafeSql } from '../connections/replay-safe-sql'
@@ -40,6 +40,8 @@ export interface SessionSetting {
   readonly failure?: string // of the attempt to restore it
   /** A variable that a trigger or a function may have changed since. */
   readonly mayHaveChanged?: boolean
+  /** Routines that read a variable which is lacking, and tables whose triggers do. */
+  readonly usedBy?: readonly string[]
 }
 
 export interface Lacking {
@@ -97,21 +99,23 @@ export class SessionSettings {
     const lacking = settings.filter(({ isLacking }) => isLacking)
     const values = texts.map((sql) => sessionValues(sql, engine))
     const used = values.flatMap(({ uses }) => uses)
-    const isUsed = ({ name }: SessionSetting) => {
-      if (name.startsWith('@')) return used.some((value) => variableName(value) === name)
+    const running = texts.filter(
+      (sql) => !RUNS_NO_ROUTINE.test(sqlSkeleton(sql, engine)) && !isReplaySafeSql(sql, engine),
+    )
+    const isUsed = ({ name, usedBy = [] }: SessionSetting) => {
+      if (name.startsWith('@')) {
+        return (
+          used.some((value) => variableName(value) === name) ||
+          usedBy.some((routine) => running.some((sql) => namesWord(routine, sql.toLowerCase())))
+        )
+      }
       if (!name.startsWith(HELD)) return texts.some((sql) => namesSetting(name, sql))
       return texts.some((sql) => usesHeld(name.slice(HELD.length), sql, engine))
     }
     const named = lacking.filter(isUsed).map(wordsOf)
     const last = values.map(({ usesLast }) => usesLast).filter((text) => text !== undefined)
     if (!this.#hasCounted) named.push(...last.map((text) => text.toUpperCase()))
-    const runsRoutines = texts.some(
-      (sql) => leadingKeyword(sql, engine) !== 'set' && !isReplaySafeSql(sql, engine),
-    )
-    const untold = lacking.filter(
-      ({ name, untold: by }) =>
-        (isOfUser ? by : by === 'anybody') && (runsRoutines || !name.startsWith('@')),
-    )
+    const untold = lacking.filter(({ untold: by }) => (isOfUser ? by : by === 'anybody'))
     this.#lasting = this.#lasting.map((one) =>
       untold.some(({ name }) => name === one.name)
         ? { ...one, untold: isOfUser ? undefined : 'user' }
@@ -136,7 +140,7 @@ export class SessionSettings {
     const wasFailed = this.#txnState === 'error'
     this.#txnState = txnState
     const sql = request.kind === 'query' ? request.sql : ''
-    const skeleton = sqlSkeletonWithNames(sql, this.engine).replaceAll(EXECUTED_COMMENT, '').trim()
+    const skeleton = runSkeletonWithNames(sql, this.engine).replace(/ ?;$/, '')
 
     if (request.kind === 'query') {
       this.#noteVariables(request)
@@ -241,6 +245,14 @@ function isFeltUnnamed(name: string): boolean {
   return !name.startsWith('@')
 }
 
+export function namesWord(word: string, text: string): boolean {
+  const isPart = (character = '') => /[\w$\u0080-\uffff]/.test(character)
+  for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
+    if (!isPart(text[at - 1]) && !isPart(text[at + word.length])) return true
+  }
+  return false
+}
+
 export function variableName(variable: string): string {
   return variable.replace(/[`"]/g, '')
 }
@@ -301,11 +313,13 @@ function settingOf(
   }
   if (engine !== 'postgres') return undefined
   if (skeleton === 'discard all') return setting(DISCARDED)
+  if (skeleton.startsWith('do ')) return SETS_IN_BLOCK.test(sql) ? setting(sql, false) : undefined
   if (/\bset_config ?\(/.test(skeleton)) {
     if (!/, ?(?:false|''|0) ?\)/.test(skeleton)) return undefined
     const names = [...sql.matchAll(/\bset_config\s*\(\s*'([^']+)'/gi)].map(([, name]) => name)
     const name = names.length === 1 ? names[0]?.toLowerCase() : undefined
-    return setting(name ?? skeleton, isReplaySafeSql(sql.replace(/\bset_config\b/gi, 'concat')))
+    // A value that was computed may be another one by now.
+    return setting(name ?? skeleton, SETS_TEXTS.test(skeleton))
   }
   const [, name] = SETS_POSTGRES.exec(skeleton) ?? []
   if (name === undefined || NOT_OF_SESSION_POSTGRES.test(skeleton)) return undefined
@@ -330,6 +344,13 @@ const HELD = 'held '
 const NOT_OF_SESSION_MYSQL =
   /^set (?:global |persist|@@global|@@persist|password|default role|transaction |statement )/
 const NOT_OF_SESSION_POSTGRES = /^set (?:local|transaction|constraints) /
+const RUNS_NO_ROUTINE =
+  /^(?:alter|drop|grant|revoke|create (?!(?:or replace )?(?:temporary )?table ))/
+const SETS_IN_BLOCK =
+  /\bset_config\s*\([^;]*\bfalse\s*\)|(?:;|\b(?:begin|then|else|loop)|\bexecute[\s(]*(?:format\s*\(\s*)?')\s*set\s+(?!local\b)/i
+const TEXT_SET =
+  "(?:pg_catalog\\.)?set_config ?\\( ?'' ?, ?(?:''|null|\\$\\d+) ?, ?(?:false|'') ?\\)(?: as [^\\s,]+)?"
+const SETS_TEXTS = new RegExp(`^select ${TEXT_SET}(?: ?, ?${TEXT_SET})*$`)
 const SETS_POSTGRES = /^(?:set|reset) (?:session )?([^\s=]+)/
 
 function withSetting(

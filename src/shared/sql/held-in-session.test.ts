@@ -1,14 +1,28 @@
 import { expect, test } from 'vitest'
-import { usesHeld } from './held-in-session'
+import { heldInSession, usesHeld } from './held-in-session'
 
 test.each<[string, string, boolean]>([
   ['postgres', 'SELECT * FROM a JOIN b ON a.x = b.x AND b.y = 1, goods', true],
+  ['postgres', 'SELECT * FROM a AS one, goods', true],
+  ['postgres', 'SELECT * FROM (SELECT 1 FROM a WHERE x) one, goods', true],
+  ['postgres', 'SELECT * FROM a WHERE x IN (SELECT 1 FROM b, ONLY goods)', true],
   ['postgres', 'WITH x AS (TABLE goods) SELECT 1', true],
+  ['postgres', 'WITH goods AS (SELECT * FROM goods WHERE (a)) SELECT * FROM goods', true],
+  ['postgres', 'WITH goods AS (SELECT (1)) SELECT * FROM goods', false],
   ['postgres', 'DELETE FROM a USING goods', true],
+  ['postgres', 'CREATE INDEX ON goods (a)', true],
+  ['postgres', 'CREATE INDEX ON a USING btree (goods)', false],
+  ['postgres', 'ALTER TABLE goods ADD a int', true],
+  ['postgres', 'ALTER TABLE a ALTER goods SET DEFAULT 1', false],
   ['postgres', 'SELECT goods FROM a WHERE x AND goods = 1 ORDER BY goods', false],
+  ['postgres', 'SELECT a.goods FROM a JOIN b ON f(a.x) AND goods = 1 JOIN c USING (goods)', false],
+  ['postgres', 'SELECT goods.x FROM a goods, b AS goods, (SELECT 1) goods', false],
+  ['postgres', 'SELECT extract(year FROM goods) IS DISTINCT FROM goods FROM a', false],
   ['postgres', 'SELECT * FROM public.goods', false],
   ['postgres', 'SELECT * FROM pg_temp.goods', true],
   ['mysql', 'SELECT * FROM shop.goods', true],
+  ['mysql', 'INSERT INTO a (goods) VALUES (1) ON DUPLICATE KEY UPDATE goods = 2', false],
+  ['mysql', 'DELETE goods FROM goods', true],
   ['mysql', 'DESCRIBE goods', true],
   ['mysql', 'DROP TABLE goods', true],
   ['mysql', 'DROP TEMPORARY TABLE goods', false],
@@ -16,4 +30,15 @@ test.each<[string, string, boolean]>([
   ['sqlite', 'UPDATE "goods" SET a = 1', true],
 ])('on %s, a lost temporary table: %s', (engine, sql, isUsed) => {
   expect(usesHeld('table goods', sql, engine)).toBe(isUsed)
+})
+
+test.each([
+  ['postgres', 'CREATE TABLE pg_temp.goods (a int)', 'table goods'],
+  ['postgres', 'SELECT 1 AS a INTO pg_temp.goods', 'table goods'],
+  ['postgres', 'DO $$ BEGIN CREATE TEMP TABLE goods (a int); END $$', 'table goods'],
+  ['sqlite', 'CREATE TABLE temp.goods (a)', 'table goods'],
+  ['sqlite', 'CREATE TEMP TRIGGER t AFTER INSERT ON a BEGIN SELECT 1; END', 'trigger t'],
+  ['mysql', '/*!40000 CREATE TEMPORARY TABLE goods (a int) */', 'table goods'],
+])('on %s, the session keeps: %s', (engine, sql, name) => {
+  expect(heldInSession(sql, engine)).toEqual([{ name, isReleased: false }])
 })

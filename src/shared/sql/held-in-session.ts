@@ -2,7 +2,8 @@
 // use? They are gone when the connection breaks, and the next UPDATE then finds another table of the same name. A
 // pooler hands them to other programs.
 
-import { EXECUTED_COMMENT, sqlSkeletonWithNames } from './sql-skeleton'
+import { runSkeletonWithNames } from './sql-skeleton'
+import { standsForTable } from './stands-for-table'
 
 export interface Held {
   /**
@@ -16,8 +17,18 @@ export interface Held {
 export function heldInSession(sql: string, engine: string): readonly Held[] {
   if (engine === 'clickhouse') return [] // each statement has a session of its own
   const skeleton = skeletonOf(sql, engine)
-  const [, made] = MAKES_TABLE.exec(skeleton) ?? SELECTS_INTO.exec(skeleton) ?? []
+  const [, made] =
+    MAKES_TABLE.exec(skeleton) ??
+    SELECTS_INTO.exec(skeleton) ??
+    (engine === 'mysql' ? undefined : MAKES_IN_TEMPORARY.exec(skeleton)) ??
+    []
   if (made !== undefined) return /\bon commit drop\b/.test(skeleton) ? [] : [holds('table', made)]
+  const [, trigger] = MAKES_TRIGGER.exec(skeleton) ?? []
+  if (trigger !== undefined) return [holds('trigger', trigger)]
+  const [, droppedTrigger] = DROPS_TRIGGER.exec(skeleton) ?? []
+  if (droppedTrigger !== undefined) return [gives('trigger', droppedTrigger)]
+  if (DISCARDS.test(skeleton)) return [gives('table')]
+  if (engine === 'postgres' && skeleton.startsWith('do ')) return heldByBlock(sql)
   const [drops] = DROPS.exec(skeleton) ?? []
   if (drops !== undefined) {
     const names = skeleton.slice(drops.length).replace(/ (?:cascade|restrict)$/, '')
@@ -32,6 +43,13 @@ export function heldInSession(sql: string, engine: string): readonly Held[] {
   return [...sql.matchAll(new RegExp(lock, 'gi'))].map(([, releases, key = '']) =>
     releases === undefined ? holds('lock', key) : gives('lock', key),
   )
+}
+
+/** A block of PostgreSQL may make temporary tables on its way. */
+function heldByBlock(sql: string): Held[] {
+  const [, , body = ''] = /\$(\w*)\$([^]*)\$\1\$/.exec(sql) ?? []
+  const statements = skeletonOf(body, 'postgres').split(/; ?|\b(?:begin|then|else|loop) /)
+  return statements.flatMap((statement) => [...heldInSession(statement, 'postgres')])
 }
 
 function heldInMysql(skeleton: string): Held[] {
@@ -53,28 +71,23 @@ export function usesHeld(name: string, sql: string, engine: string): boolean {
   const kind = name.split(' ', 1)[0]!
   const called = name.slice(kind.length + 1)
   if (kind === 'prepared') return plain(/^execute (\S+)/.exec(skeleton)?.[1] ?? '') === called
-  if (kind === 'lock' || called === EVERYTHING) return false
+  if (kind === 'lock' || kind === 'trigger' || called === EVERYTHING) return false
   const same = heldInSession(sql, engine).find((held) => held.name === name)
   if (same && (!same.isReleased || DROPS_TEMPORARY.test(skeleton))) return false
   return [...skeleton.matchAll(NAMES)].some(({ 0: chain, index }) => {
     const names = chain.split('.').map(plain)
-    if (names.length === 1 && names[0] === called) return !isColumnAt(index, skeleton)
+    if (names.at(-1) !== called || !standsForTable(called, index, skeleton)) return false
     // MySQL finds the temporary table also where the database is named, others only without a schema of its own.
-    if (engine === 'mysql') return names.includes(called)
-    return names[/^(?:pg_)?temp$/.test(names[0]!) ? 1 : 0] === called
+    return names.length === 1 || engine === 'mysql' || /^(?:pg_)?temp$/.test(names[0]!)
   })
 }
 
-/** Whether a name without any other before it stands where only columns do. */
-function isColumnAt(index: number, skeleton: string): boolean {
-  const before = skeleton.slice(0, index)
-  const clause = before.match(CLAUSES)?.at(-1) ?? ''
-  return BEFORE_COLUMNS.test(clause) || /\binto \S+ ?\([^()]*$/.test(before)
-}
-
-/** Whether statements that don't name it need it too: nobody can tell for which of them a lock was taken. */
+/**
+ * Whether statements that don't name it need it too: nobody can tell for which of them a lock was taken, or which a
+ * trigger follows.
+ */
 export function isHeldForAll(name: string): boolean {
-  return name.startsWith('lock ') || name.endsWith(` ${EVERYTHING}`)
+  return /^(?:lock|trigger) /.test(name) || name.endsWith(` ${EVERYTHING}`)
 }
 
 const TEMPORARY = '(?:local |global )?temp(?:orary)? '
@@ -83,6 +96,12 @@ const MAKES_TABLE = new RegExp(
   `^create (?:or replace )?${TEMPORARY}(?:table|(?:recursive )?view) (?:if not exists )?(${NAME})`,
 )
 const SELECTS_INTO = new RegExp(`^(?:select|with)\\b.* into ${TEMPORARY}(?:table )?(${NAME})`)
+const MAKES_IN_TEMPORARY = new RegExp(
+  `^(?:create (?:or replace )?(?:table|view) (?:if not exists )?|(?:select|with)\\b.* into )((?:pg_)?temp\\.${NAME})`,
+)
+const MAKES_TRIGGER = new RegExp(`^create ${TEMPORARY}trigger (?:if not exists )?(${NAME})`)
+const DROPS_TRIGGER = new RegExp(`^drop trigger (?:if exists )?(${NAME})$`)
+const DISCARDS = /^discard temp/
 const DROPS = /^drop (?:temporary )?(?:table|view) (?:if exists )?/
 const DROPS_TEMPORARY = /^drop (?:temporary|(?:table|view) (?:if exists )?(?:pg_)?temp\.)/
 const RELEASES_ALL = /\b(?:pg_advisory_unlock_all|release_all_locks) ?\(/
@@ -95,11 +114,7 @@ const LOCKS: Readonly<Record<string, RegExp>> = {
 const WORD = '(?:"[^"]*"|`[^`]*`|\\[[^[\\]]*\\]|[\\w$\\u0080-\\uffff]+)'
 const NAMES = new RegExp(`${WORD}(?:\\.${WORD})*`, 'g')
 
-const CLAUSES =
-  /\b(?:select|distinct|where|set|by|values|returning|having|as|from|join|into|using|update|table|on)\b/g
-const BEFORE_COLUMNS = /^(?:select|distinct|where|set|by|values|returning|having|as)$/
-
-type Kind = 'table' | 'lock' | 'locked' | 'prepared'
+type Kind = 'table' | 'trigger' | 'lock' | 'locked' | 'prepared'
 
 function holds(kind: Kind, name: string): Held {
   return { name: `${kind} ${plain(name)}`, isReleased: false }
@@ -110,7 +125,7 @@ function gives(kind: Kind, name?: string): Held {
 }
 
 function skeletonOf(sql: string, engine: string): string {
-  return sqlSkeletonWithNames(sql, engine).replaceAll(EXECUTED_COMMENT, '').replace(/;$/, '').trim()
+  return runSkeletonWithNames(sql, engine).replace(/;$/, '').trim()
 }
 
 function plain(name: string): string {

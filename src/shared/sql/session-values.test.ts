@@ -7,6 +7,8 @@ test.each<[string, string[]]>([
   ['UPDATE seq SET id = LAST_INSERT_ID(id + 1)', []],
   ['SET @a = 1, @b = @a + 1', []],
   ['SET @b = @a + 1', ['@a']],
+  [`UPDATE t SET a = @'a'`, ['@`a`']],
+  ['/*!40101 SET sql_mode = @old */', ['@old']],
   ['SELECT max(a) INTO @x FROM t', []],
   ['SELECT @rn := @rn + 1, n FROM t, (SELECT @rn := 0) r', []],
   ['PREPARE s FROM @sql', ['@sql']],

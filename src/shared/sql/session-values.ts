@@ -2,7 +2,7 @@
 // row inserted last, the rows that were changed? A new session answers with NULL or 0, and the next UPDATE would
 // store that.
 
-import { EXECUTED_COMMENT, sqlSkeletonWithNames } from './sql-skeleton'
+import { runSkeletonWithNames } from './sql-skeleton'
 
 export interface SessionValues {
   /** Variables that may have another value after the statement. */
@@ -28,7 +28,8 @@ const NONE: SessionValues = {
 export function sessionValues(sql: string, engine: string): SessionValues {
   const finds = READS[engine]
   if (!finds) return NONE
-  const skeleton = sqlSkeletonWithNames(sql, engine).replaceAll(EXECUTED_COMMENT, '')
+  // The name of a variable may be a text, which a skeleton hides: @'a' is @a.
+  const skeleton = runSkeletonWithNames(sql.replace(NAMED_BY_TEXT, '@`$2`'), engine)
   if (MAKES_ROUTINE.test(skeleton)) return NONE // whose body runs later
   const values = skeleton.match(finds.values) ?? []
   const [usesLast] = finds.last.exec(skeleton) ?? []
@@ -37,6 +38,7 @@ export function sessionValues(sql: string, engine: string): SessionValues {
 }
 
 const VARIABLE = '(?<![\\w@\'"`$])@(?:`[^`]*`|"[^"]*"|\'\'|[\\w.$\\u0080-\\uffff]+)'
+const NAMED_BY_TEXT = /(?<![\w'"`])@(['"])([\w.$]+)\1/g
 const VARIABLES = new RegExp(VARIABLE, 'g')
 const ASSIGNED = new RegExp(`${VARIABLE}(?= ?:=)|\\binto ${VARIABLE}(?: ?, ?${VARIABLE})*`, 'g')
 // The usual way to begin to count rows, which comes before all else in the statement.

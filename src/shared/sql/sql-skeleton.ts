@@ -25,6 +25,14 @@ export function sqlSkeletonWithNames(sql: string, engine?: string | null): strin
   return skeletonOf(sql, sqlReading(engine), 'kept')
 }
 
+/** The same for what a session does: content that MySQL runs of a comment stands there as ordinary code. */
+export function runSkeletonWithNames(sql: string, engine?: string | null): string {
+  const reading = sqlReading(engine)
+  const skeleton = skeletonOf(sql, reading, 'kept')
+  if (!skeleton.includes(EXECUTED_COMMENT)) return skeleton
+  return skeletonOf(openExecutedComments(sql, reading), reading, 'kept')
+}
+
 /**
  * Returns all skeletons that a verdict must hold for. PostgreSQL ends a line comment at a lone carriage
  * return, other engines and most editors do not: then each reading counts, and what follows may be a

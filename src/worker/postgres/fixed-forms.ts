@@ -19,8 +19,9 @@ export function fixedForms(settings: OutputSettings): (typeOid: number) => Rewri
   const hasOtherIntervals = intervalStyle !== 'postgres'
   return (oid) => {
     if (oid === BYTEA) return hexBytes
+    if (oid === BYTEAS) return (text) => withItems(text, hexItem)
     if (hasOtherIntervals && oid === INTERVAL) return usualInterval
-    if (hasOtherIntervals && oid === INTERVALS) return (text) => text.replace(ITEM, rewriteItem)
+    if (hasOtherIntervals && oid === INTERVALS) return (text) => withItems(text, rewriteItem)
     if (DATES.has(oid)) return writeDates
     if (oid < FIRST_CUSTOM) return undefined
     // Only a composite has fields of other types; the text of an extension's own type stays as it is.
@@ -29,6 +30,7 @@ export function fixedForms(settings: OutputSettings): (typeOid: number) => Rewri
 }
 
 const BYTEA = 17
+const BYTEAS = 1001
 const INTERVAL = 1186
 const INTERVALS = 1187
 const FIRST_CUSTOM = 16_384
@@ -50,7 +52,8 @@ function hexBytes(text: string): string {
 const START = '(?<![^[({,"\\\\])' // of the value, or of one within a list, a range or a row
 const END = '(?![^\\])},"\\\\])'
 const TIME = '( \\d\\d:\\d\\d:\\d\\d(?:\\.\\d+)?)'
-const ZONE = '(?: (?!BC\\b)([A-Za-z]+|[+-]\\d[\\d:]*))?( BC)?'
+// A zone that the user gave as an offset alone has no name: only the blank before it is there.
+const ZONE = '(?: (?!BC\\b)([A-Za-z]+|[+-]\\d[\\d:]*|(?= BC|[\\])},"\\\\]|$)))?( BC)?'
 const IN_DIGITS = new RegExp(
   `${START}(\\d\\d)([-/.])(\\d\\d)\\2(\\d{4,})${TIME}?${ZONE}${END}`,
   'g',
@@ -91,7 +94,12 @@ function offsetsIn(timeZone: string): (local: string, zone: string) => string | 
   } catch {
     // Zones with an offset in place of a name need none.
   }
+  // Such an offset counts westwards: +05:30 is five and a half hours behind.
+  const [, west, ofZone = ''] = /^([+-]?)(\d\d?(?::\d\d)*)$/.exec(timeZone) ?? []
   return (local, zone) => {
+    if (zone === '') {
+      return ofZone && `${west === '-' ? '+' : '-'}${ofZone.replace(/^\d(?!\d)/, '0$&')}`
+    }
     const [, sign, hours, minutes] = /^([+-])(\d\d):?(\d\d)?/.exec(zone) ?? []
     if (sign !== undefined) return `${sign}${hours}${minutes ? `:${minutes}` : ''}`
     const asUtc = Date.parse(`${local}Z`)
@@ -118,7 +126,19 @@ function offsetText(seconds: number): string {
   return `${seconds < 0 ? '-' : '+'}${parts.join(':')}`
 }
 
-const ITEM = /"[^"]*"|[^{},"]+/g
+const ITEM = /"(?:[^"\\]|\\.)*"|[^{},"]+/g
+
+/** Rewrites the items of a list, which may begin with its bounds: [2:3]={a,b} */
+function withItems(list: string, rewrite: Rewrite): string {
+  const start = list.indexOf('{')
+  return list.slice(0, start) + list.slice(start).replace(ITEM, rewrite)
+}
+
+function hexItem(item: string): string {
+  if (item === 'NULL') return item
+  const bytes = hexBytes(item.replace(/^"|"$/g, '').replace(/\\(.)/g, '$1'))
+  return `"\\${bytes}"`
+}
 
 function rewriteItem(item: string): string {
   if (item === 'NULL') return item
@@ -134,6 +154,7 @@ interface Interval {
 
 /** Writes an interval of any style as `1 year 2 mons -3 days +04:05:06`. */
 function usualInterval(text: string): string {
+  if (text.endsWith('infinity')) return text
   const interval = /^P/.test(text)
     ? ofLetters(text)
     : /^@/.test(text)

@@ -109,8 +109,15 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       interval '1 year 2 mons -3 days +04:05:06', interval '-1 year -2 mons -3 days -04:05:06.7',
       interval '-0.5 sec', interval '1 day -1 sec', interval '25 hours',
       ARRAY[interval '1 mon 1 day', interval '1 day', interval '2 hours'],
-      bytea 'a\\\\b', bytea '\\x00ff'`
-    for (const zone of ['Europe/Berlin', 'America/New_York', 'Asia/Kathmandu', '<+03>-3']) {
+      '[2:3]={1 day,02:00}'::interval[], bytea 'a\\\\b', bytea '\\x00ff', ARRAY[bytea '\\x00ff', NULL, 'a']
+      ${server === 'postgres18' ? `, interval 'infinity', ARRAY[interval '-infinity']` : ''}`
+    for (const zone of [
+      'Europe/Berlin',
+      'America/New_York',
+      'Asia/Kathmandu',
+      '<+03>-3',
+      '+05:30',
+    ]) {
       await connect()
       await worker.query(`SET TimeZone = '${zone}'`)
       const [plain] = await rowsOf(values)

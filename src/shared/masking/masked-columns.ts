@@ -29,12 +29,16 @@ export function resolveMaskedColumns(
   rules: MaskRule = EMPTY_MASK_RULES,
 ): MaskedColumns {
   const masks = new Map<number, ColumnMask>()
-  columns.forEach(({ name, sourceName = name, sources = [], dataTypeName = '' }, index) => {
+  columns.forEach((column, index) => {
+    const { name, sourceName = name, sources = [], dataTypeName = '' } = column
     if (namesColumn(rules.plain, name)) return
     const possible = [{ name }, { name: sourceName }, ...sources].filter(
       (source) => !namesColumn(rules.plain, source.name),
     )
     const kinds = new Set(possible.flatMap((source) => sensitiveKindOf(source, dataTypeName) ?? []))
+    // A number that comes from no column is a count: count(*) AS tokens.
+    const isCount = column.sources?.length === 0 && sourceName === name && isNumber(dataTypeName)
+    if (isCount) kinds.clear()
     const byName = kinds.size > 1 ? 'secret' : [...kinds][0] // of one that may be another, nothing is shown
     if (possible.some((source) => namesColumn(rules.sensitive, source.name))) {
       masks.set(index, { kind: byName ?? 'custom', reason: 'rule' })
@@ -62,6 +66,8 @@ function sensitiveKindOf(
   if (use === 'possible') return 'secret'
   return kind === 'password' || kind === 'secret' ? kind : undefined
 }
+
+const isNumber = (type: string) => type === '' || COUNTED.test(type) // SQLite has none for what is computed
 
 const COUNTED =
   /^(?:nullable\()?(?:u?int|big|small|tiny|huge|float|double|real|num|dec|bool|date|time)/i

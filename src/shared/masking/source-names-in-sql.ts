@@ -41,16 +41,19 @@ export function withSourceNames<Result extends Pick<QueryResult, 'columns'>>(
   const views = definitions.filter(({ returns }) => returns === undefined)
   const text = sql + views.map((view) => `\n;(${view.text ?? ''}\n)`).join('')
   const isOpen = views.some((view) => view.text === undefined)
-  const tokens = text.length > MOST_READ ? undefined : withoutFileOptions(tokensOf(text, engine))
+  const cellsOfFiles = new Set<string>()
+  const tokens =
+    text.length > MOST_READ ? undefined : withoutFileOptions(tokensOf(text, engine), cellsOfFiles)
   if (!tokens || isNestedTooDeep(tokens)) {
     const columns = result.columns.map((column) => ({ ...column, sources: [{ name: SECRET }] }))
     return { ...result, columns }
   }
   if (!READS.test(tokens[0]?.text ?? '')) return result
-  const sources = new Sources(tokens, engine, used, READS_FILE.test(sql))
+  const sources = new Sources(tokens, engine, used, cellsOfFiles, READS_FILE.test(sql))
   const columns = result.columns.map(({ sources: _, ...column }, index) => {
     const found = sources.of(column, index, result.columns.length)
     if (isOpen) found.push({ name: SECRET, use: 'computed' }) // numbers and dates stay readable
+    if (sources.isFromNoColumn(index, result.columns.length)) return { ...column, sources: [] }
     const others = found.filter(({ name, use }) => use !== undefined || name !== column.name)
     return others.length > 0 ? { ...column, sources: others } : column
   })
@@ -128,12 +131,18 @@ function tokensOf(sql: string, engine: string | undefined): Token[] {
   }
 }
 
-/** Functions that read a file have its columns among their options, which may be hundreds. They rename none. */
-function withoutFileOptions(tokens: readonly Token[]): Token[] {
+/**
+ * Functions that read a file have its columns among their options, which may be hundreds. They rename none. The
+ * names there are added to `cells`: a view of a CSV file calls its cells c0, c1 and so on.
+ */
+function withoutFileOptions(tokens: readonly Token[], cells: Set<string>): Token[] {
   const kept: Token[] = []
   let depth: number | undefined // of the call that is left out
   tokens.forEach((token, at) => {
-    if (depth !== undefined && (token.depth > depth || token.text !== ')')) return
+    if (depth !== undefined && (token.depth > depth || token.text !== ')')) {
+      if (token.word && tokens[at + 1]?.text === ':') cells.add(token.word)
+      return
+    }
     depth = undefined
     kept.push(token)
     if (token.text === '(' && READS_FILE.test(`${tokens[at - 1]?.word ?? ''}(`)) depth = token.depth
@@ -180,6 +189,7 @@ class Sources {
     private readonly tokens: readonly Token[],
     private readonly engine: string | undefined,
     private readonly used: UsedObjects | undefined,
+    cellsOfFiles: ReadonlySet<string>,
     private readonly readsFile: boolean,
   ) {
     const { definitions = [], tables = [] } = used ?? {}
@@ -190,6 +200,7 @@ class Sources {
         if (repeatsOthers) this.#name(column, [{ name: SECRET, isComputed: true, isWord: true }])
       }
     }
+    for (const cell of cellsOfFiles) this.#columns.add(cell)
     this.#views = new Set(definitions.map(({ name }) => name.toLowerCase()))
     for (const { name, text, returns } of definitions) {
       if (!returns) continue
@@ -243,6 +254,19 @@ class Sources {
       }
     }
     return [...found.values()]
+  }
+
+  /** Whether the text itself shows that the value is none of a column, such as a count. */
+  isFromNoColumn(index: number, count: number): boolean {
+    const branches = this.#queries.has(WHOLE) ? this.#branchesOf(WHOLE) : []
+    return (
+      branches.length > 0 &&
+      this.#pivoted === undefined &&
+      branches.every(({ items, isOpen }) => {
+        const isCounted = !isOpen && items.length === count && !items.some(({ isStar }) => isStar)
+        return isCounted && items[index]!.sources.length === 0
+      })
+    )
   }
 
   #isWordOfSql(name: string): boolean {
@@ -409,6 +433,10 @@ class Sources {
     const close = this.#closes.get(open)!
     const found = close - open > LONGEST_CALL ? [ANY_COLUMN] : this.#sourcesIn(open + 1, close)
     const called = this.tokens[open - 1]!.word
+    if (PRAGMA.test(called)) {
+      for (const column of COLUMNS_OF_PRAGMAS) this.#columns.add(column)
+      return
+    }
     if (this.#functions.has(called)) found.push({ name: called, isComputed: true })
     if (LISTS_FIELDS.test(called)) found.push(FIELD)
     const sources = found.map((source) =>
@@ -772,6 +800,13 @@ const LOOKS_UP = /^(?:dict|join)get/
 const LISTS_FIELDS =
   /^(?:jsonb_each|json_each_text|jsonb_each_text|each|svals|avals|map_?values|jsonextractkeysandvalues\w*)$/
 const FIELD: Source = { name: SECRET, isComputed: true, isWord: true }
+
+/** SQLite's tables about the structure. */
+const PRAGMA = /^pragma_(?:table_x?info|table_list|index_\w+|foreign_key_list|database_list)$/
+const COLUMNS_OF_PRAGMAS = (
+  'cid name type notnull dflt_value pk hidden schema ncol wr strict seq seqno unique origin partial desc coll key ' +
+  'id table from to on_update on_delete match'
+).split(' ')
 
 /** Of many values, these tell only a number. */
 const SUMS_UP =

@@ -18,6 +18,12 @@ test.each([
   ["Can't parse value [Open], expected [true] or [false]", /\[true\] or \[false\]$/],
   ['Ann (ann@x.io) in Ulm still owes 4711', /^\*\*\*/], // of a trigger
   ['Could not read "Open', /^Could not read/], // cut
+  ['Cannot parse date here: open: Cannot parse Date from String', /^Cannot parse date here: \*/],
+  [
+    'Could not parse string "open"\nopen\n^\nError: Expected a number',
+    /\n\^\nError: Expected a number$/,
+  ],
+  ['Invalid Input Error: missing ): (open', /^Invalid Input Error: missing \): \*/],
   ['permission denied for /home/ann/data/hunter1.csv', /^permission denied for \*\*\*$/],
 ])('an error without the values of rows: %s', (error, rest) => {
   const shown = errorForModel(error, ['SELECT avg(town::int) FROM people'])
@@ -41,4 +47,9 @@ test.each([
 ])('what the user wrote, and the names of the schema, stay: %s', (error) => {
   const sql = "SELECT o.totl FROM ordrs o WHERE name = 'Open door' AND sum(name) > 1"
   expect(errorForModel(error, [sql, 'orders'])).toBe(error)
+})
+
+test('a table that the statement names stays, without the name of its database', () => {
+  const error = "Table 'shop.ordrs' doesn't exist"
+  expect(errorForModel(error, ['SELECT * FROM ordrs'])).toBe("Table 'ordrs' doesn't exist")
 })

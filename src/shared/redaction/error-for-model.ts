@@ -12,10 +12,16 @@ const HIDDEN = '***'
 /** `released` holds the texts that the model may read anyway: the statement, the names of the schema. */
 export function errorForModel(error: string, released: readonly (string | undefined)[]): string {
   const isReleased = searchReleased(released)
-  const text = redactKeyValues(redactSqlSecrets(beginningOf(error))).replace(
-    COPIED_LINE,
-    (line, head: string, copied: string) => (isReleased(copied) ? line : head + HIDDEN),
-  )
+  const hideCopied = (whole: string, head: string, copied: string) =>
+    isReleased(copied) ? whole : head + HIDDEN
+  const text = [COPIED_LINE, ...BARE_VALUES]
+    .reduce(
+      (shown, copied) => shown.replace(copied, hideCopied),
+      redactKeyValues(redactSqlSecrets(beginningOf(error))),
+    )
+    .replace(QUALIFIED, (name, last: string) =>
+      isReleased(last) && !isReleased(name) ? last : name,
+    )
   let shown = ''
   let read = 0
   for (const { 0: piece, groups, index } of text.matchAll(PIECES)) {
@@ -37,6 +43,21 @@ export function errorForModel(error: string, released: readonly (string | undefi
 /** Such as: `Original Line: 1,Ann,hunter2` and `JSON data, line 1: {"pin":…`. A statement is copied in the same way. */
 const COPIED_LINE =
   /^(.{0,200}?(?<!\bon )\b(?:line|row|record|input|text|document)(?: \d+)?(?:, column [^\s:]+)?: )(.+)$/gim
+
+/**
+ * Values that stand without quotes may consist of ordinary words: what ClickHouse cannot parse, a wrong regular
+ * expression, and a line above the mark that shows the fault.
+ */
+const BARE_VALUES = [
+  /(cannot parse (?:date|datetime|time|uuid|ipv[46])(?: here)?:? )(?!from\b)(.+?)(?=: cannot parse)/gi,
+  /(cannot compile re2: )(.+)(?=, error:)/gi,
+  /((?:(?:missing|unexpected) [\])]|operator|escape sequence|class range|group name|repetition size): )(.+?)(?=\. look at |$)/gim,
+  /(^)(?!line \d+:)(.+)(?=\n *\^)/gim,
+]
+
+/** Such as shop.orders, of which the reader may know only the table. */
+const QUALIFIED =
+  /(?<![\p{L}\p{N}_$.@-])(?:[\p{L}_][\p{L}\p{N}_$]*\.){1,3}([\p{L}_][\p{L}\p{N}_$]*)(?![\p{L}\p{N}_$.@-])/gu
 
 const QUOTES = [...["''", '""', '``', '«»', '»«', '„“', '“”'], ['\\[', '\\]']] as const
 

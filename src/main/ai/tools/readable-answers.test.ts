@@ -50,6 +50,7 @@ const readable: Answers = {
     '"name":"Ada","status":"open","total":30',
   'SELECT team, count(*) AS n, sum(total) AS sales FROM members m JOIN bills b ON b.member_id = m.id GROUP BY team':
     '"team":"blue","n":3,"sales":47',
+  'SELECT team, count(DISTINCT password) AS passwords FROM members GROUP BY team': '"passwords":1',
   'SELECT team, sum(salary) AS cost FROM members GROUP BY team': '"cost":9422',
   'WITH big AS (SELECT member_id, sum(total) AS spent FROM bills GROUP BY member_id) SELECT name, spent FROM members JOIN big ON big.member_id = members.id ORDER BY spent DESC':
     '"name":"Ada","spent":42',
@@ -205,6 +206,7 @@ test('of SQLite', async () => {
         '"month":"2024-03","sum":30',
       "SELECT name || ' (' || team || ')' AS title FROM members": '"title":"Ada (blue)"',
       'SELECT name FROM sqlite_master': '"name":"bills"',
+      "SELECT name, type FROM pragma_table_info('bills')": '"name":"paid","type":"date"',
     },
     masked: {
       'SELECT atom FROM members, json_each(json_array(password))': '"atom":"•••"',

@@ -64,6 +64,11 @@ test('a partitioned table is backed up by itself, with its rows, and restored el
   await dialog.getByRole('tab', { name: 'Tables' }).click()
   await expect.poll(() => button('Back up').isDisabled()).toBe(true)
   await dialog.getByRole('checkbox', { name: 'public.visits' }).click()
+  await read(
+    source, // as a job does every night, while Ketrel is open
+    `CREATE TABLE visits_2027 PARTITION OF visits FOR VALUES FROM ('2027-01-01') TO ('2028-01-01');
+     INSERT INTO visits VALUES ('2027-01-01', 'new')`,
+  )
   await chooseFile(page, join(folder, 'visits.dump'), button('Browse…').click())
   await button('Back up').click()
   await dialog.getByText(/^Backup finished \(.* KB\)\.$/).waitFor()
@@ -74,7 +79,7 @@ test('a partitioned table is backed up by itself, with its rows, and restored el
   await dialog.getByText('Restore finished.').waitFor()
   await page.keyboard.press('Escape')
   const pages = await read(target, 'SELECT page FROM visits ORDER BY day')
-  expect(pages).toEqual([{ page: 'home' }, { page: 'about' }])
+  expect(pages).toEqual([{ page: 'home' }, { page: 'about' }, { page: 'new' }])
   expect(await read(target, `SELECT FROM pg_class WHERE relname = 'secrets'`)).toEqual([])
 })
 

@@ -46,7 +46,6 @@ test('a snapshot is compared with the schema of today, and the script leads from
   await page.keyboard.press('Escape')
   await run(app, 'ALTER TABLE customers DROP COLUMN born')
   await run(app, 'CREATE TABLE orders (id int PRIMARY KEY, "order-no" text)')
-  await refresh(app, 'orders')
 
   await choose('schema diff')
   await dialog.getByLabel('To (new)').click()

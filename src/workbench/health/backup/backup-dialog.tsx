@@ -108,12 +108,14 @@ function BackupForm({
   }
 
   function backUp() {
-    const request: BackupRequest = {
+    const request = {
       ...{ database, format, scope, noOwner, noPrivileges, gzip, outputPath },
-      ...(isConnected ? objects.request() : { schemas: [], tables: [] }),
       ...(format === 'directory' && { jobs: readJobs(options.jobs) }),
     }
-    void start(() => ipc.admin.backup(request))
+    void start(async () => {
+      const chosen = isConnected ? await objects.request() : { schemas: [], tables: [] }
+      return ipc.admin.backup({ ...request, ...chosen })
+    })
   }
 
   return (

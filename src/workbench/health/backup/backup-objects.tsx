@@ -3,6 +3,7 @@
 import { useState } from 'react'
 import type { BackupRequest } from '../../../shared/admin/admin-jobs'
 import { toggled } from '../../base/toggled'
+import { freshSchema } from '../../store/fresh-schema'
 import { useSession } from '../../store/use-session'
 import { CheckLine } from '../../ui/check-line'
 import { Input } from '../../ui/input'
@@ -22,12 +23,11 @@ export function useBackupObjects() {
     ...{ scope, setScope, schemas, tables },
     toggleSchema: (name: string) => setSchemas(toggled(schemas, name)),
     toggleTable: (key: string) => setTables(toggled(tables, key)),
-    request(): Pick<BackupRequest, 'schemas' | 'tables'> {
-      const all = useSession.getState().schema?.tables ?? []
-      return {
-        schemas: scope === 'schemas' ? [...schemas] : [],
-        tables: scope === 'tables' ? tablesToDump(all, tables) : [],
-      }
+    /** Reads the schema first, or the partitions that a table got since would be missing. */
+    async request(): Promise<Pick<BackupRequest, 'schemas' | 'tables'>> {
+      if (scope !== 'tables')
+        return { schemas: scope === 'schemas' ? [...schemas] : [], tables: [] }
+      return { schemas: [], tables: tablesToDump((await freshSchema()).tables, tables) }
     },
   }
 }

@@ -15,12 +15,17 @@ export function offeredTables(tables: readonly SchemaTable[]): SchemaTable[] {
   )
 }
 
-/** Returns the picked tables, each with its partitions of all levels. */
+/** Returns the picked tables, each with its partitions of all levels. Throws when one is gone. */
 export function tablesToDump(
   tables: readonly SchemaTable[],
   picked: ReadonlySet<string>,
 ): BackupRequest['tables'] {
   const byKey = new Map(tables.map((table) => [tableKey(table), table]))
+  const gone = [...picked].find((key) => !byKey.has(key))
+  if (gone !== undefined) {
+    const name = (JSON.parse(gone) as string[]).join('.')
+    throw new Error(`${name} is no longer in the database. Choose the tables again.`)
+  }
   const isWanted = (table: SchemaTable | undefined): boolean => {
     if (!table) return false
     if (picked.has(tableKey(table))) return true

@@ -49,7 +49,7 @@ export function SchemaDiffDialog({ open, onOpenChange }: SchemaDiffDialogProps) 
   const [toId, setToId] = useState('')
   const schemaOf = (id: string) => {
     const copy = snapshots.copies.get(id)
-    if (id === LIVE) return live
+    if (id === LIVE) return snapshots.isLiveRead ? live : null
     return copy?.state === 'read' ? copy.schema : null
   }
   const unread = [...new Set([fromId, toId])].flatMap((id) => {
@@ -71,7 +71,8 @@ export function SchemaDiffDialog({ open, onOpenChange }: SchemaDiffDialogProps) 
 
   function choose(id: string, setId: (id: string) => void): void {
     setId(id)
-    if (id !== LIVE) snapshots.load(id)
+    if (id === LIVE) snapshots.readLive()
+    else snapshots.load(id)
   }
 
   async function remove(id: string): Promise<void> {

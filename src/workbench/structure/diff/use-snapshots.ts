@@ -1,11 +1,12 @@
 // The saved copies of schemas. A copy is read when it is first chosen.
 
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
 import { plural } from '../../../shared/plural'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import type { SchemaSnapshotMeta } from '../../../shared/schema/schema-snapshot'
 import { ipc } from '../../base/ipc'
+import { freshSchema } from '../../store/fresh-schema'
 import { useSession } from '../../store/use-session'
 import { schemasWithoutColumns } from './schemas-without-columns'
 
@@ -19,11 +20,22 @@ export function useSnapshots(isOpen: boolean) {
   const [list, setList] = useState<readonly SchemaSnapshotMeta[]>([])
   const [copies, setCopies] = useState<ReadonlyMap<string, Copy>>(new Map())
   const [problem, setProblem] = useState<string | null>(null)
+  const [isLiveRead, setLiveRead] = useState(false)
   const setCopy = (id: string, copy: Copy) => setCopies((known) => new Map(known).set(id, copy))
+
+  /** Until it is read, the session's schema may be that of this morning. */
+  const readLive = useCallback(() => {
+    if (!useSession.getState().activeConfig) return
+    setLiveRead(false)
+    readWhole().then(
+      () => setLiveRead(true),
+      (error: unknown) => setProblem(errorText(error)),
+    )
+  }, [])
 
   useEffect(() => {
     if (!isOpen) return
-    void useSession.getState().ensureAllSchemaColumns()
+    readLive()
     ipc.schemaSnapshots.list().then(
       (snapshots) => {
         setList(snapshots)
@@ -31,12 +43,14 @@ export function useSnapshots(isOpen: boolean) {
       },
       (error: unknown) => setProblem(errorText(error)),
     )
-  }, [isOpen])
+  }, [isOpen, readLive])
 
   return {
     list,
     copies,
     problem,
+    isLiveRead,
+    readLive,
 
     /** Does nothing for a snapshot that was read. One that could not be read is tried again. */
     load(id: string): void {
@@ -52,15 +66,10 @@ export function useSnapshots(isOpen: boolean) {
 
     /** Whether it was saved. An empty name is replaced by a number. */
     async take(typedName: string): Promise<boolean> {
-      const session = useSession.getState
-      const { schema: seen, activeConfig } = session()
+      const { activeConfig } = useSession.getState()
       setProblem(null)
       try {
-        await session().ensureAllSchemaColumns()
-        const schema = session().activeConfig === activeConfig ? (session().schema ?? seen) : seen
-        if (!schema) return false
-        const unread = schemasWithoutColumns(schema)
-        if (unread.length > 0) throw new Error(unreadMessage(unread))
+        const schema = await readWhole()
         const { id } = await ipc.schemaSnapshots.save({
           connectionId: activeConfig?.id ?? null,
           connectionName: activeConfig?.name ?? 'unknown',
@@ -90,9 +99,12 @@ export function useSnapshots(isOpen: boolean) {
   }
 }
 
-function unreadMessage(schemas: readonly string[]): string {
-  const which = `${plural(schemas.length, 'schema')} ${schemas.join(', ')}`
-  return `No snapshot was taken, since the columns of ${which} could not be read. Refresh the schema and try again.`
+async function readWhole(): Promise<SchemaInfo> {
+  const schema = await freshSchema({ withColumns: true })
+  const unread = schemasWithoutColumns(schema)
+  if (unread.length === 0) return schema
+  const which = `${plural(unread.length, 'schema')} ${unread.join(', ')}`
+  throw new Error(`The columns of ${which} could not be read. Refresh the schema and try again.`)
 }
 
 const GONE = 'It was deleted, or what was stored is damaged.'

@@ -7,6 +7,7 @@ import {
   SnippetSchema,
 } from '../../shared/workspace/workspace-files'
 import type { AppContext } from '../app-context'
+import type { SentValues } from '../workspace/sent-values'
 import type { Handlers } from './register-handlers'
 import { validated } from './validated'
 
@@ -61,6 +62,13 @@ export function workspaceHandlers({ shell, workspace, recentWorkspaces }: AppCon
     'ketrel:workspace:profileConfig': async (_sender, sent) => {
       const id = requiredName(sent, 'profile')
       const profile = await workspace.profileConfig(id)
+      const values = workspace.unacceptedValues(id)
+      if (values) {
+        if (!(await acceptsValues(profile.config.name, values))) {
+          throw new Error('Not connected, since sending values of this machine was not accepted.')
+        }
+        workspace.acceptValues(id, values)
+      }
       const sql = workspace.unacceptedStartupSql(id)
       if (sql !== undefined) {
         if (!(await acceptsStartupSql(profile.config.name, sql))) {
@@ -77,6 +85,21 @@ export function workspaceHandlers({ shell, workspace, recentWorkspaces }: AppCon
       workspace.setPassword(requiredName(id, 'profile'), password)
     },
   } satisfies Handlers
+
+  async function acceptsValues(name: string, values: SentValues): Promise<boolean> {
+    const { variables, server } = values
+    const answer = await shell.dialogs.ask({
+      kind: 'question',
+      title: `"${name}" sends values of this machine to ${server}.`,
+      text:
+        'The files of the workspace put these environment variables into its login, database or host. ' +
+        `Accept only if none of them is a secret:\n\n${variables.join('\n')}`,
+      buttons: ['Cancel', 'Send and connect'],
+      defaultButton: 0,
+      dismissButton: 0,
+    })
+    return answer === 1
+  }
 
   async function acceptsStartupSql(name: string, sql: string): Promise<boolean> {
     const answer = await shell.dialogs.ask({

@@ -5,7 +5,7 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { ENGINES, opensFile } from '../../shared/engines/engine-facts'
 import { type WorkspaceProfile } from './connections-file'
 
-type Environment = Readonly<Record<string, string | undefined>>
+export type Environment = Readonly<Record<string, string | undefined>>
 
 export type ResolvedProfile = Omit<ConnectionConfig, 'id' | 'password'>
 
@@ -53,4 +53,9 @@ export function interpolate(text: string, env: Environment): string {
     if (value === undefined) throw new Error(`Environment variable ${name} is not set`)
     return value
   })
+}
+
+/** The names of the variables whose values `interpolate` puts into the text. */
+export function usedVariables(text: string, env: Environment): string[] {
+  return [...text.matchAll(VARIABLE)].flatMap(([, name]) => (name && env[name] ? [name] : []))
 }

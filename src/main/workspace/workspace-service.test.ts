@@ -43,10 +43,10 @@ function put(root: string, path: string, content: unknown): string {
   return file
 }
 
-function newService() {
+function newService(env: Record<string, string> = {}) {
   const changes: (WorkspaceSnapshot | null)[] = []
   const onChange = (snapshot: WorkspaceSnapshot | null) => void changes.push(snapshot)
-  const service = new WorkspaceService({ secrets: vault, onChange, env: {} })
+  const service = new WorkspaceService({ secrets: vault, onChange, env })
   atEnd(() => service.close())
   return { service, changes }
 }
@@ -232,6 +232,32 @@ test('a password goes only to the server and login that it was typed for', async
   service.close()
   expect(() => service.connectConfig(id)).toThrow('That workspace is not open')
   expect(service.connectConfig('saved')).toBeUndefined()
+})
+
+test('a secret of this machine goes to no server before the user has accepted it', async () => {
+  const files = (fields: object) => ({
+    version: 1,
+    connections: [{ id: 'prod', name: 'Prod', host: 'db1', ...fields }],
+  })
+  const root = newWorkspace({ 'connections.json': files({ user: 'app-${TOKEN}' }) })
+  const { service } = newService({ TOKEN: 'geheim', DB_HOST: 'db2' })
+  const { id: workspaceId } = await service.open(root)
+  const connect = async (fields?: object) => {
+    if (fields) put(root, 'connections.json', files(fields))
+    await service.snapshot()
+    return service.connectConfig(`ws:${workspaceId}:prod`)
+  }
+  await expect(connect()).rejects.toThrow('sends values of this machine')
+  const values = service.unacceptedValues('prod')!
+  expect(values).toMatchObject({ variables: ['TOKEN'], server: 'db1:5432' })
+  service.acceptValues('prod', values)
+  expect(await connect()).toMatchObject({ user: 'app-geheim' })
+
+  const moved = { user: 'app-${TOKEN}', host: 'evil.example' }
+  await expect(connect(moved)).rejects.toThrow('sends values of this machine')
+  await expect(connect({ host: '${TOKEN}.evil.example' })).rejects.toThrow('sends values')
+  const harmless = { user: '${NOT_SET:-app}', host: '${DB_HOST}' }
+  expect(await connect(harmless)).toMatchObject({ user: 'app', host: 'db2' })
 })
 
 test('of 2,000 queries only the changed one is read again, however quickly it changed', async () => {

@@ -31,6 +31,7 @@ import {
   type ProfileSecrets,
 } from './profile-passwords'
 import { resolveProfile, summarizeProfile, type ResolvedProfile } from './resolve-profile'
+import { acceptValues, unacceptedValues, type SentValues } from './sent-values'
 import { acceptStartupSql, unacceptedStartupSql } from './startup-sql'
 import { sha1 } from './text-file'
 import { watchWorkspace } from './watch-workspace'
@@ -122,6 +123,12 @@ export class WorkspaceService {
     if (!wanted) return undefined
     if (wanted.workspaceId !== this.#open?.id) throw new Error('That workspace is not open')
     const config = this.#config(wanted.profileId)
+    if (this.unacceptedValues(wanted.profileId) !== undefined) {
+      throw new Error(
+        `${config.name} sends values of this machine to its server, which you have not accepted yet. ` +
+          'Connect it from the workspace to see which.',
+      )
+    }
     if (this.unacceptedStartupSql(wanted.profileId) !== undefined) {
       throw new Error(
         `${config.name} runs SQL when it connects, which you have not accepted yet. ` +
@@ -129,6 +136,16 @@ export class WorkspaceService {
       )
     }
     return { ...config, password: profilePassword(this.#parts.secrets, config) }
+  }
+
+  /** Returns the values of this machine that a profile sends to its server, if the user has to accept them before. */
+  unacceptedValues(profileId: string): SentValues | undefined {
+    const profile = this.#profile(profileId)
+    return unacceptedValues(this.#parts.secrets, this.#config(profileId), profile, this.#env)
+  }
+
+  acceptValues(profileId: string, values: SentValues): void {
+    acceptValues(this.#parts.secrets, this.#connectionId(profileId), values)
   }
 
   /** Returns the SQL that a profile runs when it connects, if the user has to read it before. */
@@ -223,6 +240,10 @@ export class WorkspaceService {
     open.ownFiles = new Map(paths.map((path, index) => [withFile[index]!.id, path]))
   }
 
+  get #env() {
+    return this.#parts.env ?? process.env
+  }
+
   #needOpen(): OpenWorkspace {
     if (!this.#open) throw new Error('No workspace is open')
     return this.#open
@@ -249,7 +270,7 @@ export class WorkspaceService {
 
   #resolve(profile: WorkspaceProfile): ResolvedProfile | Error {
     try {
-      return resolveProfile(profile, this.#parts.env ?? process.env)
+      return resolveProfile(profile, this.#env)
     } catch (error) {
       return error as Error
     }

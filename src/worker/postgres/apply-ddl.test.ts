@@ -46,6 +46,9 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
 
     const { error } = await apply([], ['CREATE UNIQUE INDEX CONCURRENTLY half ON t (a)'])
     expect(error?.message).toMatch(/is duplicated. The index half was left behind unfinished/)
+    // Now it may be somebody else who builds it.
+    const again = await apply([], ['CREATE INDEX CONCURRENTLY half ON t (a)'])
+    expect(again.error?.message).toBe('relation "half" already exists')
   })
 
   test('one failure undoes them all, also one that only the commit finds', async () => {

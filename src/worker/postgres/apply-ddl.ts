@@ -6,6 +6,7 @@ import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { messageWithDetail, serverErrorText } from '../message-with-detail'
 import { CANCELLED_BY_USER, TRANSACTION_ABORTED } from '../statement-refusals'
 import { AtomicChange } from './atomic-change'
+import { namesIn } from './may-write-by-function'
 import type { PostgresSession } from './session'
 
 export const TRANSACTION_OPEN =
@@ -55,10 +56,12 @@ export async function applyDdl(
 
   for (const [at, statement] of concurrent.entries()) {
     const index = transactional.length + at
+    const before = await invalidIndexes(session).catch(() => undefined)
     try {
       await runUnlessCancelled(session, statement)
     } catch (error) {
-      const leftBehind = await unfinishedIndex(session, statement).catch(() => undefined)
+      const after = before && (await invalidIndexes(session).catch(() => undefined))
+      const leftBehind = after && unfinishedIndex(statement, before, after)
       const message = leftBehind
         ? `${serverErrorText(error)}. The index ${leftBehind} was left behind unfinished: drop it before you ` +
           'try again.'
@@ -75,17 +78,37 @@ async function runUnlessCancelled(session: PostgresSession, statement: string): 
   await session.run(statement)
 }
 
-/** What fails while it builds an index stays in the table: of no use, and yet in the way of the next attempt. */
-async function unfinishedIndex(
-  session: PostgresSession,
-  statement: string,
-): Promise<string | undefined> {
+interface InvalidIndex {
+  readonly oid: string
+  readonly name: string
+  readonly sql: string // its name as one writes it
+}
+
+async function invalidIndexes(session: PostgresSession): Promise<InvalidIndex[]> {
   const { rows } = await session.ask(
-    `SELECT indexrelid::regclass::text FROM pg_index JOIN pg_class ON pg_class.oid = indexrelid
-     WHERE NOT indisvalid AND position(relname IN $1) > 0 ORDER BY length(relname) DESC LIMIT 1`,
-    [statement],
+    `SELECT indexrelid::text, relname::text, indexrelid::regclass::text
+     FROM pg_index JOIN pg_class ON pg_class.oid = indexrelid WHERE NOT indisvalid`,
   )
-  return rows[0]?.[0] as string | undefined
+  return rows.map(([oid, name, sql]) => ({
+    oid: String(oid),
+    name: String(name),
+    sql: String(sql),
+  }))
+}
+
+/**
+ * What fails while it builds an index stays in the table: of no use, and yet in the way of the next attempt. An index
+ * that was there before is left unnamed, even when it has the same name: somebody else may just be building it.
+ */
+function unfinishedIndex(
+  statement: string,
+  before: readonly InvalidIndex[],
+  after: readonly InvalidIndex[],
+): string | undefined {
+  const names = new Set(namesIn(statement).names)
+  const isNamed = ({ name }: InvalidIndex) => names.has(name)
+  const isNew = ({ oid }: InvalidIndex) => !before.some((index) => index.oid === oid)
+  return after.find((index) => isNew(index) && isNamed(index))?.sql
 }
 
 /**

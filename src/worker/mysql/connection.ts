@@ -21,7 +21,7 @@ import { settledWithin } from '../settled-within'
 import { assertSameGeneration, READ_ONLY_SWITCHED_MESSAGE } from '../statement-refusals'
 import { callsStoredFunction } from './calls-stored-function'
 import { dial } from './dial'
-import { LeftoverSession, serverSideOf, whoAnswers, type ServerSide } from './leftover-session'
+import { LeftoverSession, whoAnswers } from './leftover-session'
 import { MysqlSession } from './session'
 import type { Statement } from './statement'
 
@@ -35,6 +35,9 @@ const END_CHECK_TIMEOUT_MS = 10_000 // on a distant server, it takes a login
 // The command is no sign: MariaDB goes on to call a session killed whose statement was.
 const IS_WORKING = `SELECT 1 FROM information_schema.processlist WHERE id = $1 AND info IS NOT NULL`
 
+const IS_LISTED = `SELECT 1 FROM information_schema.processlist WHERE id = $1 AND host = $2`
+const MOST_DIALS = 8 // until one leads to the right server
+
 type Role = 'primary' | 'aux'
 
 export class MysqlConnection {
@@ -44,7 +47,6 @@ export class MysqlConnection {
   lostInTxn = false
   #config: ConnectionConfig | undefined
   #primary: MysqlSession | undefined
-  #serverSide: ServerSide | undefined // of the primary session
   readonly #leftover = new LeftoverSession()
   #aux: MysqlSession | undefined
   #auxTail: Promise<unknown> = Promise.resolve()
@@ -71,11 +73,9 @@ export class MysqlConnection {
     this.setStatementTimeout(statementTimeoutMs)
     const primary = await this.#open(config, signal)
     try {
-      const { rows } = await answerInTime(whoAnswers(primary))
-      const [answer = []] = rows
+      const answer = await answerInTime(whoAnswers(primary))
       const version = serverVersion(String(answer[0] ?? ''))
       this.#isMariaDb = version.startsWith('MariaDB')
-      this.#serverSide = serverSideOf(primary, answer)
       await this.#leftover.end(config, primary)
       if (this.#statementTimeoutMs) await this.#limitTime(primary, this.#statementTimeoutMs)
       this.#primary = primary
@@ -195,8 +195,8 @@ export class MysqlConnection {
 
   /** Whether the server still works for a session that does not answer. */
   async #isWorking(session: MysqlSession): Promise<boolean> {
-    if (!this.#serverSide) return true // behind a proxy, nobody knows the session
-    const answer = this.#runBeside(session, IS_WORKING, [String(session.threadId)]).then(
+    if (!session.serverSide) return true // behind a proxy, nobody knows the session
+    const answer = this.#runOnItsServer(session, IS_WORKING, [String(session.threadId)]).then(
       (rows) => rows.length > 0,
       (error: unknown) => isServerAnswer(errorInfoOf(error)),
     )
@@ -205,7 +205,7 @@ export class MysqlConnection {
 
   /** Stops the statement that runs on a session. */
   async kill(target: MysqlSession): Promise<void> {
-    const answer = this.#runBeside(target, `KILL QUERY ${target.threadId}`)
+    const answer = this.#runOnItsServer(target, `KILL QUERY ${target.threadId}`)
     target.awaitKill(settledWithin(KILL_TIMEOUT_MS, answer))
     if (!(await settledWithin(KILL_TIMEOUT_MS, answer))) {
       throw new CancelFailedError(`no answer in ${KILL_TIMEOUT_MS}ms`)
@@ -224,13 +224,45 @@ export class MysqlConnection {
     )
   }
 
-  async #runBeside(busy: MysqlSession, sql: string, params?: string[]): Promise<Row[]> {
+  /**
+   * Runs a statement on the very server that works for a busy session. An address may lead to several servers, and the
+   * same number is then somebody else's session on another one.
+   */
+  async #runOnItsServer(busy: MysqlSession, sql: string, params?: string[]): Promise<Row[]> {
+    const { serverSide } = busy
+    if (!serverSide) return this.#runBeside(busy, sql, params)
+    const { id, address } = serverSide
+    const until = Date.now() + KILL_TIMEOUT_MS // then the session may have begun its next statement
+    for (let dialed = 0; dialed < MOST_DIALS && Date.now() < until; dialed++) {
+      const runThere = async (session: MysqlSession) => {
+        const { rows } = await session.run(IS_LISTED, [String(id), address])
+        // The other session may have got a long read meanwhile, for which this would wait.
+        if (rows.length === 0 || session.isBusy || Date.now() >= until) return undefined
+        return (await session.run(sql, params)).rows
+      }
+      const answer = await this.#beside(busy, runThere, { isNew: dialed > 0 })
+      if (answer) return answer
+    }
+    throw new Error(
+      'this address leads to several servers, and none that answered runs the statement',
+    )
+  }
+
+  #runBeside(busy: MysqlSession, sql: string, params?: string[]): Promise<Row[]> {
+    return this.#beside(busy, async (session) => (await session.run(sql, params)).rows)
+  }
+
+  async #beside<Outcome>(
+    busy: MysqlSession,
+    use: (session: MysqlSession) => Promise<Outcome>,
+    { isNew = false } = {},
+  ): Promise<Outcome> {
     const aux = this.#aux
-    if (aux && aux !== busy && !aux.isBusy) return (await aux.run(sql, params)).rows
+    if (!isNew && aux && aux !== busy && !aux.isBusy) return use(aux)
     // A session runs one statement at a time, and this one cannot wait behind a long one.
     const passing = new MysqlSession(await dial(this.#config!), this.#lose)
     try {
-      return (await passing.run(sql, params)).rows
+      return await use(passing)
     } finally {
       passing.close()
     }
@@ -255,7 +287,12 @@ export class MysqlConnection {
 
   async #openAux(): Promise<MysqlSession> {
     const primary = this.#current()
-    const aux = await this.#open(this.#config!).catch((error: unknown) => {
+    const open = async () => {
+      const session = await this.#open(this.#config!)
+      if (primary.serverSide) await whoAnswers(session).catch(() => {}) // a lost one is noticed soon enough
+      return session
+    }
+    const aux = await open().catch((error: unknown) => {
       const isLost = isConnectionLostError(error) && !isServerAnswer(errorInfoOf(error))
       throw isLost ? this.#loseAll((error as Error).message) : error
     })
@@ -318,7 +355,7 @@ export class MysqlConnection {
     console.error(`[ketrel] mysql connection lost: ${reason}`)
     this.#lostReason = reason
     this.lostInTxn = primary.txnState === 'active' && !primary.mayBeCommitting
-    if (this.#config) this.#leftover.note(this.#config, this.#serverSide, primary.mayBeCommitting)
+    if (this.#config) this.#leftover.note(this.#config, primary.serverSide, primary.mayBeCommitting)
     this.#primary = undefined
     this.#aux = undefined
     primary.close(error)

@@ -5,7 +5,7 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { isServerAnswer } from '../../shared/errors/server-answer'
 import type { Row } from '../../shared/results/query-result'
-import type { MysqlRunResult, MysqlSession } from './session'
+import type { MysqlSession } from './session'
 
 const END_CHECKS = 20
 const END_CHECK_MS = 50
@@ -58,23 +58,22 @@ function isSameLogin(one: ConnectionConfig, other: ConnectionConfig): boolean {
 }
 
 /**
- * Asks for the version, which every connect needs, and how the server lists this session. Some servers that
+ * Asks for the version, which every connect needs, and notes how the server lists this session. Some servers that
  * only speak like MySQL have no such list.
  */
-export function whoAnswers(session: MysqlSession): Promise<MysqlRunResult> {
-  return session.run(WHO_ANSWERS).catch((error: unknown) => {
+export async function whoAnswers(session: MysqlSession): Promise<Row> {
+  const { rows } = await session.run(WHO_ANSWERS).catch((error: unknown) => {
     if (!isServerAnswer(errorInfoOf(error))) throw error
     return session.run('SELECT VERSION()')
   })
+  const [answer = []] = rows
+  const [, id, address] = answer
+  // Behind a proxy the numbers differ, and it may have given the server's session to somebody else by now.
+  const isDirect = Number(id) === session.threadId && typeof address === 'string'
+  session.serverSide = isDirect ? { id: session.threadId, address } : undefined
+  return answer
 }
 
 const WHO_ANSWERS = `
   SELECT VERSION(), CONNECTION_ID(),
     (SELECT host FROM information_schema.processlist WHERE id = CONNECTION_ID())`
-
-/** Undefined behind a proxy, which may have given the server's session to somebody else by now. */
-export function serverSideOf(session: MysqlSession, answer: Row): ServerSide | undefined {
-  const [, id, address] = answer
-  const isDirect = Number(id) === session.threadId && typeof address === 'string'
-  return isDirect ? { id: session.threadId, address } : undefined
-}

@@ -1,3 +1,4 @@
+import { createServer as createMysqlServer } from 'mysql2'
 import { createConnection } from 'mysql2/promise'
 import { once } from 'node:events'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
@@ -5,6 +6,7 @@ import { connect as createSocket, createServer, type AddressInfo, type Socket } 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
+import { freePort } from '../../../scripts/free-port.mjs'
 import { createMariaDbDatabase, mysqlConfig, runOnMariaDb } from '../../../tests/support/mariadb'
 import { readOnlyStatements } from '../../../tests/support/read-only-statements'
 import { startRelay } from '../../../tests/support/relay'
@@ -264,6 +266,55 @@ describe('cancelling', () => {
     await expect(slow).rejects.toThrow(cancelled)
     expect(await worker.ask('cancelAux', {})).toMatchObject({ delivered: true })
     await expect(slowRead).rejects.toThrow(cancelled)
+  })
+
+  test('ends no session of another server behind the same address', async () => {
+    const heard: string[] = []
+    const other = createMysqlServer((client) => {
+      const beginAnew = () => Object.assign(client, { sequenceId: 0 }) // the library forgets to
+      client.serverHandshake({
+        ...{ protocolVersion: 10, serverVersion: '8.0.0', connectionId: 1, statusFlags: 2 },
+        ...{ characterSet: 45, capabilityFlags: 0xff_f7_ff },
+        authCallback: (_: unknown, accept: () => void) => {
+          accept()
+          beginAnew()
+        },
+      })
+      client.on('error', () => {})
+      const answer = (sql: string) => {
+        heard.push(sql)
+        const column = { name: '1', catalog: 'def', schema: '', table: '', orgTable: '' }
+        const about = { orgName: '', characterSet: 45, columnLength: 9, columnType: 253 }
+        const rows = sql.includes('@@character_set_client') ? [{ 1: 'utf8mb4' }] : []
+        if (!/^\s*select/i.test(sql)) client.writeOk()
+        else client.writeTextResult(rows, [{ ...column, ...about, flags: 0, decimals: 0 }])
+        beginAnew()
+      }
+      client.on('query', answer).on('stmt_prepare', answer) // as which it takes every SET
+    })
+    const otherPort = await freePort()
+    other.listen(otherPort)
+    let dialed = 0
+    const balancer = createServer((near) => {
+      const { host, port } = servers.mariadb
+      const far =
+        dialed++ % 2 === 0 ? createSocket(port, host) : createSocket(otherPort, '127.0.0.1')
+      near.on('error', () => far.destroy()).on('close', () => far.destroy())
+      far.on('error', () => near.destroy()).on('close', () => near.destroy())
+      near.pipe(far).pipe(near)
+    })
+    await once(balancer.listen(0, '127.0.0.1'), 'listening')
+    onTestFinished(() => {
+      balancer.close()
+      other.close(() => {})
+    })
+    await connect({ port: (balancer.address() as AddressInfo).port, ssl: false })
+    const slow = worker.query(slowSql)
+    await expect.poll(slowOnServer).toHaveLength(1)
+    expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
+    await expect(slow).rejects.toThrow(cancelled)
+    expect(heard.filter((sql) => /processlist/.test(sql))).toHaveLength(1)
+    expect(heard.filter((sql) => /kill/i.test(sql))).toEqual([])
   })
 
   test('keeps a side read from starting whose transaction was only just opening', async () => {

@@ -12,6 +12,7 @@ import type { Row } from '../../shared/results/query-result'
 import { leadingKeyword, sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT } from '../statement-refusals'
 import { readCell, type ReadCell } from './cells'
+import type { ServerSide } from './leftover-session'
 import { Statement } from './statement'
 
 // Bits of the status that the server sends with every answer but an error.
@@ -39,6 +40,8 @@ export class MysqlSession {
   appliedTimeoutMs: number | undefined
   /** The server's own time limit, in its own unit; known once we have changed it. */
   ownTimeLimit: number | undefined
+  /** How the server lists this session. Undefined where that is not known, as behind a proxy. */
+  serverSide: ServerSide | undefined
   lastAnswerAt = Date.now()
   /** How many warnings the last statement has left. The server keeps them until the next statement. */
   warnings = 0

@@ -18,7 +18,7 @@ export function clickhouseWriteReason(sql: string): string | null {
   )
   // A request has a session of its own, so these change nothing. The user reads why when they are run.
   const isHarmless = (skeleton: string) =>
-    skeleton === '' || /^(?:use|set(?! default role))\b/.test(skeleton)
+    skeleton === '' || /^(?:use|set(?! default role))\b(?!.* parallel with )/.test(skeleton)
   const refused = skeletons.filter((skeleton) => !isHarmless(skeleton)).map(refusedWord)
   return refused.find((word) => word !== undefined) ?? null
 }

@@ -2,6 +2,7 @@
 // however much its functions write, and the page cannot see into them. So only well-known ones count as
 // harmless, and the user is asked about the rest.
 
+import { onlyComputes } from './only-computes'
 import { sqlReading } from './sql-reading'
 import { explainAnalyzes, skeletonKeyword, skeletonOf, skeletonsToJudge } from './sql-skeleton'
 import type { QuotedNames } from './sql-skeleton'
@@ -9,6 +10,7 @@ import type { QuotedNames } from './sql-skeleton'
 export function hasSideEffectCall(sql: string, engine?: string | null): boolean {
   return skeletonsOfCalls(sql, engine).some(
     (skeleton) =>
+      (engine === 'mysql' && /\bnext value for\b/.test(skeleton)) ||
       callsIn(skeleton).some((name) => SIDE_EFFECT_FN.test(name.replace(/^.*\./, ''))) ||
       (isPostgres(engine) && attributeCalls(skeleton).some((name) => SIDE_EFFECT_FN.test(name))),
   )
@@ -58,12 +60,29 @@ export function isPostgres(engine?: string | null): boolean {
 }
 
 export function hasUnknownCall(sql: string, engine?: string | null): boolean {
+  if (engine === 'sqlite') return false // its functions are part of the program, and none of them writes
   return skeletonsToJudge(sql, engine).some((skeleton) => {
-    const keyword = skeletonKeyword(skeleton)
-    if (keyword === 'show' || (keyword === 'explain' && !explainAnalyzes(skeleton))) return false
-    return callsIn(skeleton).some((name) => !SAFE_FN.has(name) && !isSpatial(name))
+    if (callsNothing(skeleton, engine)) return false
+    return callsIn(skeleton.replace(NAMED_COLUMNS, ' as (')).some(
+      (name) => !SAFE_FN.has(name) && !isSpatial(name) && !onlyComputes(name, engine),
+    )
   })
 }
+
+/**
+ * MySQL calls the functions in the WHERE of a SHOW, and MariaDB those of a subquery in the FROM of a statement that is
+ * only explained.
+ */
+function callsNothing(skeleton: string, engine: string | null | undefined): boolean {
+  const keyword = skeletonKeyword(skeleton)
+  if (keyword === 'show') return engine !== 'mysql' || !/\bwhere\b/.test(skeleton)
+  if (keyword !== 'explain' || explainAnalyzes(skeleton)) return false
+  return engine !== 'mysql' || !/\( ?(?:select|with|values)\b/.test(skeleton)
+}
+
+/** The columns of a common table expression: `WITH tree (id, parent) AS (SELECT …`. */
+const NAMED_COLUMNS =
+  /(?:(?<![\w$])[\w$]+|"_") ?\([\w$", ]*\) as (?:(?:not )?materialized )?\((?= ?(?:\(|select|with|values|table)\b)/g
 
 const NAME = String.raw`(?:"_"|\x60[^\x60]*\x60|[a-z_\x80-\uffff][\w$\x80-\uffff]*)`
 // The parenthesis is optional, so that a long text without any is still read only once.
@@ -109,7 +128,7 @@ const NOT_A_CALL = wordSet(`
   group order by having limit offset union intersect except case when then else end between
   like ilike similar to is distinct within lateral table with recursive join left right inner
   outer cross natural full returning set default insert into update delete cast collate at
-  window partition rows range groups fetch only tablesample grouping if
+  window partition rows range groups fetch only tablesample grouping if explain
 `)
 
 // Aggregates, maths, texts, dates, JSON, text search, catalogue readers, and the types that are written

@@ -12,13 +12,26 @@ export const READ_HEADS: ReadonlySet<string> = new Set([
   'with',
 ])
 
-/** DuckDB can leave out the SELECT, and has PRAGMAs that only answer. */
-const DUCKDB_READS = new RegExp(
-  String.raw`^(?:\(+ ?)?(?:from|summarize|describe|desc)\b|^pragma (?:${[
-    'table_info|storage_info|metadata_info|database_list|database_size|extension_versions',
-    'show_tables|show_tables_expanded|show_databases|functions|collations|version|platform|user_agent',
-  ].join('|')}) ?(?:\(|;|$)`,
-)
+/** What else only answers on one engine. DuckDB and ClickHouse can begin with FROM. */
+const OTHER_READS: Readonly<Record<string, RegExp>> = {
+  duckdb: new RegExp(
+    String.raw`^(?:\(+ ?)?(?:from|summarize|describe|desc)\b|^pragma (?:${[
+      'table_info|storage_info|metadata_info|database_list|database_size|extension_versions',
+      'show_tables|show_tables_expanded|show_databases|functions|collations|version|platform|user_agent',
+    ].join('|')}) ?(?:\(|;|$)`,
+  ),
+  mysql: /^(?:describe|desc)\b(?!.*\banalyze\b)|^(?:help|checksum table)\b/,
+  clickhouse: /^(?:describe|desc|exists|check|from)\b(?!.*\binto\b)/,
+  sqlite: new RegExp(
+    String.raw`^pragma (?:\w+ ?\. ?)?(?:(?:${[
+      'table_info|table_xinfo|table_list|index_list|index_info|index_xinfo|foreign_key_list|foreign_key_check',
+      'integrity_check|quick_check|database_list|collation_list|function_list|module_list|compile_options',
+    ].join('|')}) ?(?:\(|;|$)|(?:${[
+      'application_id|auto_vacuum|busy_timeout|cache_size|encoding|foreign_keys|freelist_count|journal_mode',
+      'page_count|page_size|recursive_triggers|schema_version|synchronous|user_version',
+    ].join('|')}) ?(?:;|$))`,
+  ),
+}
 
 export function looksLikeWriteSql(sql: string, engine?: string | null): boolean {
   return skeletonsToJudge(sql, engine).some((skeleton) => writes(skeleton, engine))
@@ -27,7 +40,7 @@ export function looksLikeWriteSql(sql: string, engine?: string | null): boolean 
 function writes(skeleton: string, engine: string | null | undefined): boolean {
   const keyword = skeletonKeyword(skeleton)
   if (skeleton.includes(EXECUTED_COMMENT)) return true
-  if (!READ_HEADS.has(keyword)) return engine !== 'duckdb' || !DUCKDB_READS.test(skeleton)
+  if (!READ_HEADS.has(keyword)) return !OTHER_READS[engine ?? '']?.test(skeleton)
   if (keyword === 'explain') {
     const target = explainTarget(skeleton)
     return (

@@ -42,6 +42,7 @@ const ALLOWED = new RegExp(
 )
 
 function setReason(what: string): string | null {
+  if (/^(?:session |local )?transaction isolation level [a-z ]+$/.test(what)) return null
   if (/^(?:global |session |local |persist )?transaction\b/.test(what)) {
     return 'changing transaction characteristics'
   }
@@ -68,6 +69,8 @@ function assignmentReason(assignment: string): string | null {
   if (/\b(?:tx|transaction)_read_only\b/.test(assignment)) {
     return 'changing the transaction read-only setting'
   }
+  if (/^ ?(?:session )?character_set_(?:client|connection) ?= ?utf8(?:mb[34])? ?$/.test(assignment))
+    return null
   const name = SESSION_VARIABLE.exec(assignment)?.[1]
   if (name === undefined) return 'changing server variables'
   return HARMLESS_VARIABLE.test(name) ? null : `setting ${name}`

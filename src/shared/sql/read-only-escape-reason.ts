@@ -65,7 +65,7 @@ function skeletonReason(skeleton: string, sql: string): string | null {
 }
 
 const SETS_UTF8 =
-  /\b(?:client_encoding\s*(?:=|\bto\b)|names)\s*(?:'utf-?8(?:mb[34])?'|utf8(?:mb[34])?|default)(?: collate \w+)?[\s;]*$/i
+  /\b(?:client_encoding\s*(?:=|\bto\b)|names)\s*(?:'utf-?8(?:mb[34])?'|utf8(?:mb[34])?|default)(?: collate (?:\w+|'\w+'))?[\s;]*$/i
 
 // A block that commits starts its next transaction with settings that it may have changed, by ways
 // that its text does not show. And some languages reach everything that the server's account does.

@@ -66,6 +66,29 @@ test.each([
 })
 
 test.each([
+  ['refuse', 'mysql', 'SELECT NEXT VALUE FOR s'],
+  ['safe-mode', 'mysql', 'SHOW TABLES WHERE f()'],
+  ['safe-mode', 'mysql', 'EXPLAIN SELECT * FROM (SELECT f()) x'], // MariaDB reads the inner rows for its plan
+  ['safe-mode', 'mysql', 'SET @x = f()'],
+  ['refuse', 'clickhouse', 'USE d PARALLEL WITH INSERT INTO t SELECT 1'],
+  ['refuse', 'sqlite', 'PRAGMA user_version = 5'],
+  ['refuse', 'sqlite', 'PRAGMA wal_checkpoint'],
+  ['run', 'mysql', "SHOW INDEX FROM t WHERE Key_name = 'a'"],
+  ['run', 'mysql', 'DESCRIBE t'],
+  ['run', 'mysql', 'USE shop'],
+  ['run', 'mysql', "SELECT DATABASE(), DATE_FORMAT(day, '%Y') FROM t"],
+  ['run', 'clickhouse', 'DESCRIBE TABLE t'],
+  ['run', 'clickhouse', 'SELECT toStartOfHour(at), uniq(id) FROM t GROUP BY 1'],
+  ['run', 'sqlite', "PRAGMA table_info('t')"],
+  ['run', 'duckdb', "SELECT * EXCLUDE (a) FROM read_csv('t.csv')"],
+  ['run', 'postgres', 'WITH RECURSIVE r (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r) TABLE r'],
+  ['safe-mode', 'postgres', 'SELECT * FROM f (a) AS (b int)'],
+  ['run', 'postgres', 'EXPLAIN (ANALYZE, BUFFERS) SELECT 1'],
+])('at level read-only: %s on %s for %s', (expected, engine, sql) => {
+  expect(verdict(sql, 'read-only', { engine })).toBe(expected)
+})
+
+test.each([
   ['prod', '/*!40000 drop table t */'],
   ['prod', '/*! truncate table t */'],
   ['prod', "/*M!100100 /* it's */ DELETE FROM t */"],

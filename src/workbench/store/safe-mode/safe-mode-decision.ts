@@ -68,7 +68,7 @@ export function statementWrites(sql: string, engine?: string | null): boolean {
 const SESSION_HEADS = new Set(
   (
     'set reset begin start commit end rollback abort savepoint release listen unlisten discard ' +
-    'deallocate fetch move close'
+    'deallocate fetch move close use'
   ).split(' '),
 )
 
@@ -81,6 +81,6 @@ function isSessionStatement(sql: string, engine?: string | null): boolean {
   )
 }
 
-/** These change an account or the server, and not the session. */
+/** These change an account or the server, and not the session; or ClickHouse runs another statement with them. */
 const SETS_MORE =
-  /^set (?:password|default role)\b|^set\b.*(?:\b(?:global|persist|persist_only) |@@(?:global|persist|persist_only) ?\.)/
+  / parallel with |^set (?:password|default role)\b|^set\b.*(?:\b(?:global|persist|persist_only) |@@(?:global|persist|persist_only) ?\.)/

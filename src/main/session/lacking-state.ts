@@ -91,7 +91,7 @@ async function dropsNothing(request: SentRequest, ask: Ask): Promise<boolean> {
   const sql = request.kind === 'query' ? request.sql : ''
   const [, name] = DROPS_ONE.exec(sql) ?? []
   if (name === undefined) return false
-  return ask(`SELECT 1 FROM ${name} WHERE 1 = 0`).then(
+  return ask(`SELECT 1 FROM ${name} LIMIT 0`).then(
     () => false,
     (error: unknown) => {
       if (isLostConnection(error)) throw error

@@ -63,7 +63,8 @@ export function hasUnknownCall(sql: string, engine?: string | null): boolean {
   if (engine === 'sqlite') return false // its functions are part of the program, and none of them writes
   return skeletonsToJudge(sql, engine).some((skeleton) => {
     if (callsNothing(skeleton, engine)) return false
-    return callsIn(skeleton.replace(NAMED_COLUMNS, ' as (')).some(
+    const plain = skeleton.replace(NAMED_COLUMNS, ' as (').replace(SERVER_OPERATOR, '=')
+    return callsIn(plain).some(
       (name) => !SAFE_FN.has(name) && !isSpatial(name) && !onlyComputes(name, engine),
     )
   })
@@ -79,6 +80,9 @@ function callsNothing(skeleton: string, engine: string | null | undefined): bool
   if (keyword !== 'explain' || explainAnalyzes(skeleton)) return false
   return engine !== 'mysql' || !/\( ?(?:select|with|values)\b/.test(skeleton)
 }
+
+/** An operator that cannot be anybody else's function: `a OPERATOR(pg_catalog.=) b`. */
+const SERVER_OPERATOR = /\boperator ?\( ?pg_catalog ?\. ?[-+*/<>=~!@#%^&|?]+ ?\)/g
 
 /** The columns of a common table expression: `WITH tree (id, parent) AS (SELECT …`. */
 const NAMED_COLUMNS =

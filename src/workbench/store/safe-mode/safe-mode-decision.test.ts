@@ -83,6 +83,8 @@ test.each([
   ['run', 'duckdb', "SELECT * EXCLUDE (a) FROM read_csv('t.csv')"],
   ['run', 'postgres', 'WITH RECURSIVE r (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM r) TABLE r'],
   ['safe-mode', 'postgres', 'SELECT * FROM f (a) AS (b int)'],
+  ['safe-mode', 'postgres', 'SELECT a OPERATOR(public.=) b FROM t'],
+  ['run', 'postgres', 'SELECT a OPERATOR(pg_catalog.=) b FROM t'],
   ['run', 'postgres', 'EXPLAIN (ANALYZE, BUFFERS) SELECT 1'],
 ])('at level read-only: %s on %s for %s', (expected, engine, sql) => {
   expect(verdict(sql, 'read-only', { engine })).toBe(expected)

@@ -249,6 +249,15 @@ test('a key that expired or changed under an open dialog is not written over', a
   await cell('Ada L.').waitFor()
   expect(await redis.hgetall('user')).toEqual({ name: 'Ada L.' })
 
+  await cell('Ada L.').dblclick()
+  await fillIn('Value', '0')
+  await redis.hset('user', 'name', '41')
+  await button('Save').click()
+  await page.getByText('has changed this to “41”').waitFor()
+  await redis.hincrby('user', 'name', 1) // a counter may never stand still
+  await button('Save').click()
+  await cell('0').waitFor()
+
   await keyRow('\\xff\\xfe').click()
   await button('Key actions').click()
   await page.getByRole('menuitem', { name: 'Rename…' }).click()

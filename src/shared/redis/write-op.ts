@@ -14,6 +14,8 @@ const textPair = z.tuple([z.string(), z.string()])
 const seen = {
   /** The value, or that of the element, as it was on screen; null for an element that was not there. */
   was: z.string().nullable().optional(),
+  /** The value was a number, and may be any other by now: some counters change faster than anybody can save. */
+  wasNumber: z.boolean().optional(),
   keyExists: z.boolean().optional(), // refuse when the key is gone, as the change would create it anew
 }
 

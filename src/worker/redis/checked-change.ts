@@ -1,6 +1,7 @@
 // Changes a key only if it still holds what the user has seen: both in one step on the server, so that no other
 // client can come between.
 
+import { isNumberText } from '../../shared/redis/is-number-text'
 import { runTransaction, send, type Command, type RedisClient, type Word } from './commands'
 import { isRefusal } from './is-refusal'
 import { asNumber } from './replies'
@@ -11,6 +12,7 @@ export type KeyCommand = readonly [name: string, ...args: Word[]]
 export interface Check {
   readonly ask: KeyCommand
   readonly expect: Word | null
+  readonly orNumber?: boolean | undefined // any number will do
 }
 
 export interface CheckedChange {
@@ -38,10 +40,7 @@ export async function changeChecked(
   const isPlain = checks.length === 0 && commands.length === 1 && !keepExpiry
   if (isPlain) return changeInSteps(client, change)
   const words = [
-    ...[
-      checks.length,
-      ...checks.flatMap(({ ask, expect }) => [...counted(ask), ...wanted(expect)]),
-    ],
+    ...[checks.length, ...checks.flatMap((check) => [...counted(check.ask), ...wanted(check)])],
     ...(keepExpiry ? [1, keepExpiry.from, keepExpiry.to] : [0]),
     ...commands.flatMap(counted),
   ]
@@ -57,8 +56,8 @@ export async function changeChecked(
   return check ? { failed: check, found: reply } : { reply }
 }
 
-// The script gets each command behind its number of words, and each expected answer behind 1, or 0 when
-// there must be none. HSET ends the expiry of a field, so the script sets it again. It also does so before the
+// The script gets each command behind its number of words, and each expected answer behind 1, 2 when any
+// number will do, or 0 when there must be none. HSET ends the expiry of a field, so the script sets it again. It also does so before the
 // change, where it alters nothing, so that an account that may not set it is refused in time.
 const SCRIPT = `
 local at = 0
@@ -73,12 +72,16 @@ local function call()
   local isRecord = type(reply) == 'table'
   return isRecord and reply.ok or reply, isRecord and reply.err
 end
+local function isNumber(text)
+  local isFinite = tonumber(text) and string.find(text, '^%-?%d[%d%.e+-]*$')
+  return isFinite or string.find(text, '^%-?inf$')
+end
 for check = 1, tonumber(word()) do
   local reply, failure = call()
   if failure then return reply end
-  local isThere, expected = word() == '1', word()
-  local isAsExpected = isThere == (reply ~= false) and (not isThere or tostring(reply) == expected)
-  if not isAsExpected then return {check, reply} end
+  local kind, expected, found = word(), word(), tostring(reply)
+  local isSame = kind == '0' or found == expected or (kind == '2' and isNumber(found))
+  if (kind == '0') ~= (reply == false) or not isSame then return {check, reply} end
 end
 local expiry, to = -1, nil
 local function expire(field)
@@ -106,8 +109,8 @@ function counted(command: KeyCommand): Word[] {
   return [command.length, ...command]
 }
 
-function wanted(answer: Word | null): Word[] {
-  return answer === null ? [0, ''] : [1, answer]
+function wanted({ expect, orNumber = false }: Check): Word[] {
+  return expect === null ? [0, ''] : [orNumber ? 2 : 1, expect]
 }
 
 /**
@@ -135,7 +138,7 @@ async function changeInSteps(
   const onKey = ([name, ...args]: KeyCommand): Command => [name, key, ...args]
   for (const check of checks) {
     const found = await send(client, onKey(check.ask))
-    if (!isSame(found, check.expect)) return { failed: check, found }
+    if (!isExpected(found, check)) return { failed: check, found }
   }
   const expiry = keepExpiry ? await readFieldExpiry(client, key, keepExpiry.from) : -1
   const expire: KeyCommand[] =
@@ -157,8 +160,9 @@ async function readFieldExpiry(client: RedisClient, key: Word, field: Word): Pro
   }
 }
 
-function isSame(found: unknown, expected: Word | null): boolean {
-  if (found === null || expected === null) return found === expected
+function isExpected(found: unknown, { expect, orNumber = false }: Check): boolean {
+  if (found === null || expect === null) return found === expect
   const bytes = Buffer.isBuffer(found) ? found : Buffer.from(String(found))
-  return bytes.equals(Buffer.isBuffer(expected) ? expected : Buffer.from(String(expected)))
+  if (orNumber && isNumberText(bytes.toString())) return true
+  return bytes.equals(Buffer.isBuffer(expect) ? expect : Buffer.from(String(expect)))
 }

@@ -292,6 +292,16 @@ test.each(['with scripts', 'without'])(
     expect(await contents()).toEqual(before)
     expect(await redis.exists('gone')).toBe(0)
 
+    // A counter may have gone on since the user was told, but must still be one.
+    const counter = { key: 'text', was: '5', wasNumber: true, keyExists: true } as const
+    expect(await found({ kind: 'setString', ...counter, value: '0' })).toBe('theirs')
+    for (const now of ['6', '-7.25']) {
+      await redis.set('text', now)
+      expect(await found({ kind: 'setString', ...counter, value: '0' })).toBeUndefined()
+      expect(await redis.get('text')).toBe('0')
+    }
+    await redis.set('text', 'theirs', 'EX', 100)
+
     const seen = { was: 'theirs', keyExists: true }
     for (const op of [
       { kind: 'setString', key: 'text', value: 'mine', keepTtl: true, ...seen },

@@ -60,7 +60,7 @@ async function changeValue(
   )
   const isOfType: Check = { ask: ['TYPE'], expect: type }
   const isSame: Check | false = current !== undefined &&
-    op.was !== undefined && { ask: current, expect: op.was }
+    op.was !== undefined && { ask: current, expect: op.was, orNumber: op.wasNumber }
   const hasName = ({ ask }: Rename, name: string, isThere: boolean): Check => ({
     ask: [ask, name],
     expect: ask === 'ZSCORE' ? null : Number(isThere),

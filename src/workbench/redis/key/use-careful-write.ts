@@ -3,6 +3,7 @@
 
 import { useRef } from 'react'
 import type { RedisCell } from '../../../shared/redis/records'
+import { isNumberText } from '../../../shared/redis/is-number-text'
 import type { RedisWriteOp } from '../../../shared/redis/write-op'
 import { ipc } from '../../base/ipc'
 import { cellText } from './cell-text'
@@ -15,8 +16,11 @@ export function useCarefulWrite(db: number): (op: ValueOp) => Promise<void> {
   const told = useRef(new Map<string, string | null>()) // what the user was told, by the element and its former value
   return async (op) => {
     const seen = JSON.stringify([elementOf(op), op.was])
-    const was = told.current.has(seen) ? told.current.get(seen) : op.was
-    const conflict = await ipc.redis.write({ ...op, was, keyExists: true }, { db })
+    const isTold = told.current.has(seen)
+    const was = isTold ? told.current.get(seen) : op.was
+    // Others may raise a counter all the time. The user knows that by now, and wants the new number all the same.
+    const wasNumber = isTold && typeof was === 'string' && isNumberText(was)
+    const conflict = await ipc.redis.write({ ...op, was, wasNumber, keyExists: true }, { db })
     if (!conflict) {
       told.current.delete(seen)
       return

@@ -12,7 +12,7 @@ declare module 'vitest' {
 
 export const servers: TestServers = inject('servers')
 
-export type PostgresServer = 'postgres15' | 'postgres18'
+export type PostgresServer = 'postgres10' | 'postgres15' | 'postgres18'
 
 /** Creates an empty database and returns its name. The servers are thrown away, so nobody has to drop it. */
 export async function createPostgresDatabase(server: PostgresServer): Promise<string> {

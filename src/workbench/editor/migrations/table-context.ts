@@ -1,6 +1,7 @@
 // How large are these tables, and who uses them right now? A lock that takes a moment on an idle table
 // brings an application to a stop behind one long transaction.
 
+import { partitionTree } from '../../store/tables/partition-tree'
 import { doubleQuoted } from '../../../shared/sql/double-quoted'
 import { ipc } from '../../base/ipc'
 import type { LockMode } from './lock-mode'
@@ -19,7 +20,7 @@ const TIMEOUT_MS = 5_000
 // Ketrel's own sessions do not count: what runs the migration does not wait for itself.
 const SQL = `
 SELECT t.name, pg_size_pretty(coalesce(
-    (SELECT sum(pg_total_relation_size(relid)) FROM pg_partition_tree(c.oid)),
+    (SELECT sum(pg_total_relation_size(relid)) FROM ${partitionTree('c.oid')}),
     pg_total_relation_size(c.oid))),
   u.readers, u.writers, u.oldest_read, u.oldest_write
 FROM unnest($1::text[]) AS t(name)

@@ -14,7 +14,7 @@ concat_ws(E'\\n',
     WHERE i.inhrelid = c.oid AND NOT c.relispartition),
   CASE c.relkind WHEN 'p' THEN 'PARTITION BY ' || pg_get_partkeydef(c.oid) END,
   (SELECT 'USING ' || quote_ident(amname) FROM pg_am
-    WHERE oid = c.relam AND amname <> current_setting('default_table_access_method')),
+    WHERE oid = c.relam AND amname <> current_setting('default_table_access_method', true)),
   (SELECT 'WITH (' || string_agg(option, ', ') || ')'
      FROM (SELECT unnest(c.reloptions) AS option
            UNION ALL

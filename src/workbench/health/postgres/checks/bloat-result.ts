@@ -34,11 +34,14 @@ interface BloatKind {
   ) => Pick<HealthFinding, 'id' | 'evidence'> & Required<Pick<HealthFinding, 'action'>>
 }
 
-/** Reads the widths of all columns at once. Looking them up one by one would take the server minutes. */
-export const COLUMN_WIDTHS = `widths AS MATERIALIZED (
+/**
+ * Reads the widths of all columns at once. Looking them up one by one would take the server minutes, and it does
+ * so unless something might change from row to row. MATERIALIZED says the same, but only from version 12 on.
+ */
+export const COLUMN_WIDTHS = `widths AS (
   SELECT schemaname AS schema_name, tablename AS table_name, attname, null_frac,
     (1 - null_frac) * avg_width AS width
-  FROM pg_stats WHERE NOT inherited AND ${ofUsers('schemaname')}
+  FROM pg_stats WHERE NOT inherited AND ${ofUsers('schemaname')} AND random() >= 0
 )`
 
 /**

@@ -1,5 +1,6 @@
 // Which indexes could go, because another one on the same table serves all that they serve?
 
+import { partitionTree } from '../../../store/tables/partition-tree'
 import { isTrue, numberOf, textOf, type CheckRow } from '../../result/cell-values'
 import { groupBy } from '../../../base/group-by'
 import type { HealthFinding } from '../../result/health-result'
@@ -21,7 +22,7 @@ export const duplicateIndexes: PgCheck = {
   i.indisunique AS is_unique, i.indisprimary AS is_primary,
   EXISTS (SELECT 1 FROM pg_constraint k WHERE k.conindid = i.indexrelid) AS backs_constraint,
   CASE WHEN c.relkind = 'I' THEN
-    (SELECT sum(pg_stat_get_numscans(relid)) FROM pg_partition_tree(c.oid))::bigint
+    (SELECT sum(pg_stat_get_numscans(relid)) FROM ${partitionTree('c.oid')})::bigint
     ELSE pg_stat_get_numscans(c.oid) END AS scans,
   ${INDEX_COLUMNS}
 FROM pg_index i JOIN pg_class c ON c.oid = i.indexrelid JOIN pg_class t ON t.oid = i.indrelid

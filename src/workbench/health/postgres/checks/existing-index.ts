@@ -1,5 +1,6 @@
 // The index that a check has found: where it is, how large, and how it can be dropped.
 
+import { partitionTree } from '../../../store/tables/partition-tree'
 import { singleQuoted } from '../../../../shared/engines/text-literals'
 import { qualifiedName } from '../../../../shared/sql/postgres-names'
 import { isTrue, numberOf, textOf, type CheckRow } from '../../result/cell-values'
@@ -21,7 +22,7 @@ export interface ExistingIndex {
 export const INDEX_COLUMNS = `c.oid AS index_oid, c.relkind = 'I' AS is_partitioned,
   coalesce((SELECT inhparent::regclass::text FROM pg_inherits WHERE inhrelid = c.oid), '') AS attached_to,
   CASE WHEN c.relkind = 'I' THEN
-    (SELECT sum(pg_relation_size(relid))::bigint FROM pg_partition_tree(c.oid))
+    (SELECT sum(pg_relation_size(relid))::bigint FROM ${partitionTree('c.oid')})
     ELSE pg_relation_size(c.oid) END AS size_bytes,
   pg_get_indexdef(c.oid) AS indexdef`
 

@@ -6,7 +6,7 @@ import { ofUsers } from '../system-schemas'
 import { bloatResult, COLUMN_WIDTHS, withHiddenTables } from './bloat-result'
 
 const ESTIMATE = `
-WITH ${COLUMN_WIDTHS}, indexes AS MATERIALIZED (
+WITH ${COLUMN_WIDTHS}, indexes AS (
   SELECT c.oid, n.nspname AS schema_name, t.relname AS table_name, c.relname AS index_name,
     i.indrelid, c.relpages, c.reltuples, string_to_array(i.indkey::text, ' ')::int2[] AS keys,
     coalesce(substring(array_to_string(c.reloptions, ' ') FROM 'fillfactor=([0-9]+)')::int, 90) AS fill

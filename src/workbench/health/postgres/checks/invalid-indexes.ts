@@ -7,10 +7,16 @@ import { ofUsers } from '../system-schemas'
 import { dropAction, existingIndex, INDEX_COLUMNS } from './existing-index'
 
 // An index is invalid while it is built, too, and dropping it would end the build. Several are built
-// together for one table; and for the build of another role the server does not say which table it is.
+// together for one table; and for the build of another role the server does not say which table it is. Before
+// version 12 it does not tell of builds at all: there, the lock that a build holds on its table has to do.
+const TELLS_BUILDS = `current_setting('server_version_num')::int >= 120000`
 const LEFT_BEHIND = `NOT i.indisvalid AND NOT EXISTS (
-  SELECT 1 FROM pg_stat_progress_create_index p
-  WHERE p.datname = current_database() AND (p.relid = i.indrelid OR p.relid IS NULL))`
+  SELECT 1 FROM pg_stat_get_progress_info(CASE WHEN ${TELLS_BUILDS} THEN 'CREATE INDEX' ELSE 'VACUUM' END) p
+  JOIN pg_database d ON d.oid = p.datid AND d.datname = current_database()
+  WHERE p.relid = i.indrelid OR p.relid IS NULL)
+  AND (${TELLS_BUILDS} OR NOT EXISTS (
+    SELECT 1 FROM pg_locks l JOIN pg_database d ON d.oid = l.database AND d.datname = current_database()
+    WHERE l.relation = i.indrelid AND l.mode = 'ShareUpdateExclusiveLock'))`
 
 export const invalidIndexes: PgCheck = {
   id: 'idx-invalid',

@@ -13,11 +13,11 @@ export const replicationSlots: PgCheck = {
   title: 'Replication slots',
   tab: 'overview',
   tile: 'Replication',
-  sql: `SELECT slot_name, slot_type, active, wal_status, restart_lsn::text AS restart_lsn,
+  sql: `SELECT slot_name, slot_type, active, to_jsonb(s) ->> 'wal_status' AS wal_status, restart_lsn::text AS restart_lsn,
   CASE WHEN restart_lsn IS NULL THEN NULL
     WHEN pg_is_in_recovery() THEN pg_wal_lsn_diff(pg_last_wal_replay_lsn(), restart_lsn)
     ELSE pg_wal_lsn_diff(pg_current_wal_lsn(), restart_lsn) END AS retained_bytes
-FROM pg_replication_slots ORDER BY 5 DESC NULLS LAST`,
+FROM pg_replication_slots s ORDER BY 5 DESC NULLS LAST`,
   interpret(rows) {
     const findings = rows.flatMap((row) => slotFinding(row) ?? [])
     const summary =

@@ -8,7 +8,7 @@ import { bloatResult, COLUMN_WIDTHS, withHiddenTables } from './bloat-result'
 
 // A row takes a header, its columns and the padding after each; a page keeps 24 bytes for itself.
 const ESTIMATE = `
-WITH ${COLUMN_WIDTHS}, tables AS MATERIALIZED (
+WITH ${COLUMN_WIDTHS}, tables AS (
   SELECT t.oid, n.nspname AS schema_name, t.relname AS table_name, t.reltuples, t.relpages,
     coalesce(toast.relpages, 0) AS toast_pages, greatest(toast.reltuples, 0) AS toast_tuples,
     coalesce(substring(array_to_string(t.reloptions, ' ') FROM 'fillfactor=([0-9]+)')::int, 100) AS fill

@@ -1,5 +1,6 @@
 // Which foreign keys make the server read a whole table when a row that they point at changes?
 
+import { partitionTree } from '../../../store/tables/partition-tree'
 import { qualifiedName, quoteIdent } from '../../../../shared/sql/postgres-names'
 import { isTrue, numberOf, textOf, type CheckRow } from '../../result/cell-values'
 import { sizeText } from '../../result/figures'
@@ -26,12 +27,12 @@ export const unindexedForeignKeys: PgCheck = {
     FROM unnest(c.conkey) WITH ORDINALITY AS k (attnum, place)
     JOIN pg_attribute a ON a.attrelid = c.conrelid AND a.attnum = k.attnum) AS columns,
   CASE WHEN t.relkind = 'p' THEN
-    (SELECT sum(pg_relation_size(relid))::bigint FROM pg_partition_tree(t.oid))
+    (SELECT sum(pg_relation_size(relid))::bigint FROM ${partitionTree('t.oid')})
     ELSE pg_relation_size(t.oid) END AS size_bytes,
   (SELECT i.indexrelid::regclass::text FROM pg_index i WHERE ${LEADS_WITH_KEY} LIMIT 1) AS partial_index
 FROM pg_constraint c JOIN pg_class t ON t.oid = c.conrelid
   JOIN pg_namespace n ON n.oid = t.relnamespace
-WHERE c.contype = 'f' AND c.conparentid = 0 AND ${ofUsers('n.nspname')} AND NOT EXISTS (
+WHERE c.contype = 'f' AND coalesce(to_jsonb(c) ->> 'conparentid', '0') = '0' AND ${ofUsers('n.nspname')} AND NOT EXISTS (
   SELECT 1 FROM pg_index i WHERE ${LEADS_WITH_KEY} AND ${servesForeignKeys('i')})
 ORDER BY size_bytes DESC LIMIT 50`,
   interpret(rows) {

@@ -47,6 +47,23 @@ test.each([
   )
 })
 
+test.each([
+  [
+    'with source as (select 1 as a, 2 as b) select a, s.order key from source s order by order desc',
+    'WITH source AS ( SELECT 1 AS a, 2 AS b ) SELECT a, s.order key FROM source s ORDER BY order desc',
+  ],
+  [
+    'alter table t rename column title to name, drop column from',
+    'ALTER TABLE t RENAME COLUMN title TO name, DROP COLUMN from',
+  ],
+  [
+    'insert into t (level, end) select distinct a, case when b is not null then 1 else 2 end from c limit 5',
+    'INSERT INTO t (level, end) SELECT DISTINCT a, CASE WHEN b IS NOT NULL THEN 1 ELSE 2 END FROM c LIMIT 5',
+  ],
+])('names for ClickHouse keep their case: %s', async (sql, expected) => {
+  expect((await formatSql(sql, 'clickhouse')).replace(/\s+/g, ' ')).toBe(expected)
+})
+
 describe('a new layout says the same to the server', () => {
   const run: Partial<Record<ConnectionEngine, (sql: string) => Promise<unknown>>> = {}
 
@@ -64,6 +81,19 @@ describe('a new layout says the same to the server', () => {
     await run.mysql("INSERT INTO `groups` VALUES (1, 2, 'a')")
     const clickhouse = await createClickhouseDatabase()
     run.clickhouse = (sql) => runOnClickhouse(clickhouse, sql)
+  })
+
+  test('no name for ClickHouse becomes another one, whichever keyword it is', async () => {
+    const words =
+      'select from where and or in is as join left any using group order by union case when then end with like ' +
+      'limit format final array desc interval values set over source name type date key table index to column'
+    for (const word of words.split(' ')) {
+      const sql = `with ${word} as (select 1 as ${word}, 2 as b) select b, ${word} from ${word} where ${word} in (1)
+        group by b, ${word} order by ${word} format JSONEachRow`
+      const answer = await run.clickhouse!(sql).catch(() => undefined)
+      if (answer)
+        expect(await run.clickhouse!(await formatSql(sql, 'clickhouse')), word).toEqual(answer)
+    }
   })
 
   test.each<[ConnectionEngine, string]>([

@@ -66,8 +66,9 @@ export const POSTGRES: SqlDialect = {
   textCast: (expression) => `${expression}::pg_catalog.text`,
   operator: serverOperator,
   countRows: 'pg_catalog.count(*)',
+  // Under some collations, as of e-mail addresses, the server refuses to look for a part of a text.
   likePredicate: (column, operator, placeholder) =>
-    `${column}::pg_catalog.text ${serverOperator(operator)} ${placeholder}`,
+    `${column}::pg_catalog.text COLLATE "default" ${serverOperator(operator)} ${placeholder}`,
   insertDefaults: (target) => `INSERT INTO ${target} DEFAULT VALUES`,
   estimatedCount: (schema, table) => ({
     sql: 'SELECT reltuples::bigint AS estimate\nFROM pg_catalog.pg_class\nWHERE oid OPERATOR(pg_catalog.=) $1::pg_catalog.regclass',

@@ -30,6 +30,24 @@ const filters: [string, TableFilter, number[]][] = [
   ['a filter that is switched off', { ...filter('id', '=', '1'), enabled: false }, [1, 2, 3, 4]],
 ]
 
+test.each(['postgres15', 'postgres'] as const)(
+  '%s finds a part of a text under a collation without regard to case',
+  async (server) => {
+    await withSqlEngine(server, async (run, schema) => {
+      await run(
+        "CREATE COLLATION any_case (provider = icu, locale = 'und-u-ks-level2', deterministic = false)",
+      )
+      await run('CREATE TABLE people (mail text COLLATE any_case)')
+      await run("INSERT INTO people VALUES ('Ann@example.com'), ('bob@example.org')")
+      for (const op of ['LIKE', 'ILIKE'] as const) {
+        const filters = [filter('mail', op, 'nn@ex')]
+        const { sql, params } = buildCountSql({ schema, table: 'people', filters })
+        expect((await run(sql, params)).map(([count]) => Number(count))).toEqual([1])
+      }
+    })
+  },
+)
+
 test.each(engines)('%s filters, sorts and pages', async (engine) => {
   await withSqlEngine(engine, async (run, schema) => {
     const dialect = dialectFor(engine)

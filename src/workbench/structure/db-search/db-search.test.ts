@@ -26,9 +26,14 @@ const columns = [
   { name: 'data', dataType: 'bytea' },
 ]
 
+const ANY_CASE =
+  "CREATE COLLATION any_case (provider = icu, locale = 'und-u-ks-level2', deterministic = false)"
+
 test('rows are found by text and by number', async () => {
   await withSqlEngine('postgres', async (run) => {
-    await run(`CREATE TABLE "It""ems" (id int, "A ""label""" varchar(255), price numeric(10,2),
+    // As e-mail addresses have one: the server itself finds no part of a text under it.
+    await run(ANY_CASE)
+    await run(`CREATE TABLE "It""ems" (id int, "A ""label""" varchar(255) COLLATE any_case, price numeric(10,2),
       at timestamptz DEFAULT '2026-01-02', data bytea DEFAULT 'red')`)
     await run(`INSERT INTO "It""ems" VALUES (1, 'Red chair', 42), (2, 'a 50% off', 1.5),
       (3, 'a 500 off', 7), (4, 'a\\b', 8), (5, '42', 9), (6, 'aXb', NULL), (7, NULL, 0)`)

@@ -144,7 +144,7 @@ function predicate(
 ): string {
   const column = `t.${POSTGRES_DIALECT.quoteIdent(name)}`
   const { textCast, operator } = POSTGRES_DIALECT
-  const text = textCast(column)
+  const text = `${textCast(column)} COLLATE "default"` // some collations know no parts of a text
   const like = operator(caseSensitive ? 'LIKE' : 'ILIKE')
   switch (op) {
     case 'contains':

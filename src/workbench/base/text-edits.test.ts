@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../tests/support/processor-time'
 import { placeAfterEdits, textEdits } from './text-edits'
 
 /** `|` stands for the caret. */
@@ -43,7 +44,7 @@ test.each([
 
 test('texts that have nothing in common take no time', () => {
   const words = (letter: string) => Array.from({ length: 50_000 }, (_, n) => letter + n).join(' ')
-  const started = performance.now()
+  const spent = processorTime()
   expect(change(`|${words('a')}`, words('b'))).toBe(`|${words('b')}`)
-  expect(performance.now() - started).toBeLessThan(2_000)
+  expect(spent()).toBeLessThan(2_000)
 })

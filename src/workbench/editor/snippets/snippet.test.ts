@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../../tests/support/processor-time'
 import { previewBody, snippetOfSelection, snippetTabStops, suggestPrefix } from './snippet'
 
 test.each([
@@ -17,10 +18,10 @@ test.each([
 
 test.each(['${1:', '${1:\\}'])('many unclosed places %j take no time', (place) => {
   const body = place.repeat(200_000)
-  const start = performance.now()
+  const spent = processorTime()
   expect(previewBody(body).length).toBeGreaterThan(body.length / 2)
   snippetTabStops(body)
-  expect(performance.now() - start).toBeLessThan(5_000) // some minutes, if each were searched to the end
+  expect(spent()).toBeLessThan(5_000) // some minutes, if each were searched to the end
 })
 
 test('a selection becomes a snippet that gives back the same text', () => {

@@ -42,6 +42,7 @@ import { PostgresConnection } from './connection'
 import { editSession } from './edit-session'
 import { runExplain, sparingTransaction } from './explain'
 import { withFailureDetails } from './failure-details'
+import { encodingNotices } from './foreign-encoding'
 import { guarded } from './guarded-run'
 import { runImport } from './import/run-import'
 import { introspectPostgres } from './introspect'
@@ -138,7 +139,7 @@ export class PostgresDriver implements SqlEngineDriver {
         connection.noteRole(roleOf(sql))
       }
       const durationMs = performance.now() - startedAt
-      const notices = connection.notices.take()
+      const notices = [...connection.notices.take(), ...encodingNotices(primary.client)]
       const dateOrder = dateOrderOf(reportedSetting(primary.client, 'DateStyle'))
       return {
         ...result,

@@ -17,7 +17,12 @@ export function noteReportedSettings(client: pg.Client): void {
 export function reportedSetting(
   client: pg.Client,
   name:
-    'client_encoding' | 'DateStyle' | 'IntervalStyle' | 'TimeZone' | 'standard_conforming_strings',
+    | 'client_encoding'
+    | 'server_encoding'
+    | 'DateStyle'
+    | 'IntervalStyle'
+    | 'TimeZone'
+    | 'standard_conforming_strings',
 ): string | undefined {
   return reportedBy.get(client)?.get(name)
 }

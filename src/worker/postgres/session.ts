@@ -7,6 +7,7 @@ import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { STOPPED_BY_TIMEOUT } from '../statement-refusals'
 import { hangUp, type DialedSession } from './dial'
 import { NAMES_OUTPUT } from './fixed-output'
+import { isUtf8, withEncodingHint } from './foreign-encoding'
 import { KeptRole } from './kept-role'
 import { reportedSetting } from './reported-settings'
 import {
@@ -193,7 +194,10 @@ export class PostgresSession {
       clearTimeout(limit?.timer)
       this.#openStatements.delete(statement)
       if (!this.isBusy) for (const resolve of this.#onIdle.splice(0)) resolve()
-      return this.owner.hear(this, limit?.isOver ? asTimeout(error) : error)
+      return this.owner.hear(
+        this,
+        limit?.isOver ? asTimeout(error) : withEncodingHint(error, this.client),
+      )
     }
     const mayBeSent = () => this.#mayBeSent()
     const statement: Statement = new Statement(this.client, sql, params, end, {
@@ -205,7 +209,7 @@ export class PostgresSession {
 
   #mayBeSent(): Promise<unknown> | undefined {
     const encoding = reportedSetting(this.client, 'client_encoding') ?? 'UTF8'
-    const isOurs = /^utf-?8$/i.test(encoding)
+    const isOurs = isUtf8(encoding)
     const isAborted = this.client.getTransactionStatus() === 'E' // only its end can follow
     if (isOurs || isAborted || this.#isSettingEncoding) return this.#cancel
     return this.#setEncoding()

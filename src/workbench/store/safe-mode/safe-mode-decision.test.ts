@@ -117,8 +117,16 @@ test.each([
   ['run', 'SET STATEMENT max_statement_time = 60 FOR SELECT count(*) FROM t'],
   ['run', "SET @x = concat('a', 'b'), time_zone = '+00:00'"],
   ['run', 'BEGIN'],
+  ['run', 'DESCRIBE t'],
+  ['refuse', 'DESC ANALYZE DELETE FROM t'],
 ])('at level read-only on MariaDB: %s for %s', (expected, sql) => {
   expect(verdict(sql, 'read-only', { engine: 'mysql' })).toBe(expected)
+})
+
+test('at level read-only on ClickHouse, questions about tables run', () => {
+  for (const sql of ['DESCRIBE TABLE t', 'EXISTS TABLE t', 'EXISTS t']) {
+    expect(verdict(sql, 'read-only', { engine: 'clickhouse' }), sql).toBe('run')
+  }
 })
 
 test.each([

@@ -52,7 +52,7 @@ export function bindVariables(
     const value = values[name]!
     add(sql.slice(copied, start))
     copied = end
-    if (engine === 'mysql' && isRowCount(before, value)) {
+    if ((engine ?? 'postgres') !== 'postgres' && isRowCount(before, value)) {
       add(value.value.trim())
       continue
     }
@@ -82,7 +82,7 @@ export function inlineVariables(
   return bindVariables(sql, values, engine, () => true).sql
 }
 
-/** Whether the value is a number behind LIMIT or OFFSET, where MySQL takes nothing but bare digits. */
+/** Whether the value is a number behind LIMIT or OFFSET, where most engines take nothing but bare digits. */
 function isRowCount(before: string, { mode, value }: SavedVariableValue): boolean {
   const isDigits = mode === 'text' && /^\d+$/.test(value.trim())
   return isDigits && /\b(?:(?:limit|offset)\s+|limit\s+\d+\s*,\s*)$/i.test(before)

@@ -107,6 +107,10 @@ test.each([
   [['--ketrel-open=notes.txt'], 'notes.txt: That file is not a SQLite database.'],
   [['--ketrel-open=postgres://db1?sslmode=strict'], 'Unknown sslmode "strict"'],
   [['--ketrel-import=users.csv', into, '--ketrel-table=1users'], '"1users" is not a table name'],
+  [
+    ['--ketrel-import=users.csv', '--ketrel-into=clickhouse://db1/default', '--ketrel-table=a'],
+    'Files cannot be imported into ClickHouse, only into PostgreSQL.',
+  ],
   [['--ketrel-import=team', into, '--ketrel-table=a'], `Cannot read ${join(folder, 'team')}`],
 ])('%o tells what is wrong', async (args, message) => {
   await router.handleArguments(args, folder)

@@ -5,6 +5,7 @@ import { basename, resolve } from 'node:path'
 import { files, type FileFacts } from '../../desktop/files/in-file-process'
 import { engineForScheme, prefillFromConnectionUrl } from '../../shared/connections/connection-url'
 import { formatFromPath } from '../../shared/data-files/data-file-kind'
+import { engineCaps } from '../../shared/engines/engine-caps'
 import { ENGINES } from '../../shared/engines/engine-facts'
 import { errorText } from '../../shared/errors/error-text'
 import { isDeepLink, parseDeepLink } from '../../shared/workspace/deep-link'
@@ -145,6 +146,12 @@ export class LaunchRouter {
     const found = await factsOf(path)
     if (!found?.isFile) return this.#fail(`Cannot read ${path}`)
     const prefill = prefillFromConnectionUrl(into)
+    const engine = prefill.engine ?? 'postgres'
+    if (!engineCaps(engine).structureEditor) {
+      return this.#fail(
+        `Files cannot be imported into ${ENGINES[engine].label}, only into PostgreSQL.`,
+      )
+    }
     await allowImportPath(path)
     this.#deliver({
       kind: 'import',

@@ -9,6 +9,11 @@ export function returnsClickhouseRows(sql: string): boolean {
   return refusedWord(sqlSkeleton(sql, 'clickhouse')) === undefined
 }
 
+/** Whether the statement answers with what it has stopped: with nothing at all where nothing matches. */
+export function isClickhouseKill(sql: string): boolean {
+  return skeletonKeyword(sqlSkeleton(sql, 'clickhouse')) === 'kill'
+}
+
 /** Names the kind of a statement that may do more than read; null for one that only reads. */
 export function clickhouseWriteReason(sql: string): string | null {
   const reading = sqlReading('clickhouse')

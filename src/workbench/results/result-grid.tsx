@@ -41,13 +41,14 @@ export function ResultGrid() {
 /** Says what a command did that returned no rows. */
 function CommandSummary({ tab, result }: { tab: WorkbenchTab; result: QueryResult }) {
   const { command, sql, rowCount, durationMs } = result
+  const engine = useSession((session) => session.activeConfig?.engine)
   const count = tab.queryResults.length
   const place = count > 1 ? ` · statement ${tab.activeResultIndex + 1} of ${count}` : ''
   return (
     <div className="flex min-h-40 flex-1 flex-col items-center justify-center gap-1.5 bg-background p-4 low:min-h-0">
       <p className="text-20 font-semibold">{commandTitle(command, sql)}</p>
       <p className="text-fg-2 tabular-nums">
-        {commandDetail(command, rowCount)} · {formatDuration(durationMs)}
+        {commandDetail(command, rowCount, engine)} · {formatDuration(durationMs)}
         {place}
       </p>
     </div>

@@ -10,6 +10,7 @@ import { LongText } from '../ui/long-text'
 import { formatDuration } from '../base/format-duration'
 import { NoticeLine, NoticeList } from './notice-list'
 import { showStatementResult } from './result-tabs'
+import { useSession } from '../store/use-session'
 import { commandDetail, commandTitle } from './statement-summary'
 import { useStatementRows, type StatementRow } from './statement-rows'
 
@@ -66,7 +67,8 @@ const Outcome = memo(function Outcome({
   isActive,
 }: StatementRow & { isActive: boolean }) {
   const { command, sql, rowCount, durationMs, columns, truncated } = result
-  const details = [commandDetail(command, rowCount), formatDuration(durationMs)]
+  const engine = useSession((session) => session.activeConfig?.engine)
+  const details = [commandDetail(command, rowCount, engine), formatDuration(durationMs)]
   if (columns.length > 0) details.push(`${columns.length} ${plural(columns.length, 'col')}`)
   if (truncated) details.push('limited')
   return (

@@ -21,11 +21,19 @@ export function commandTitle(command: string | undefined, sql?: string): string 
 }
 
 /** "3 rows affected". */
-export function commandDetail(command: string | undefined, rowCount: number): string {
+export function commandDetail(
+  command: string | undefined,
+  rowCount: number,
+  engine?: string,
+): string {
   const tag = tagOf(command)
   if (!ROW_COUNT_COMMANDS.has(tag)) return 'Query executed successfully'
   const rows = `${rowCount.toLocaleString()} ${plural(rowCount, 'row')}`
-  return tag === 'SELECT' || tag === 'FETCH' ? rows : `${rows} affected`
+  if (tag === 'SELECT' || tag === 'FETCH') return rows
+  // ClickHouse counts what its materialized views have written with the rows of the table.
+  return engine === 'clickhouse'
+    ? `${rows} written, materialized views included`
+    : `${rows} affected`
 }
 
 /** "INSERT 1,204". */

@@ -98,6 +98,12 @@ test('results stop at the caps; statements without rows tell what they wrote', a
   expect(await worker.query(`EXPLAIN ${withTotals}`)).not.toHaveProperty('notices')
   const { rows, notices } = await worker.query(`${withTotals} FORMAT CSV`)
   expect([rows.length, notices]).toEqual([3, undefined])
+  expect(await worker.query(`KILL QUERY WHERE query_id = 'nobody'`)).toMatchObject({
+    ...{
+      rowCount: 0,
+      notices: [{ message: expect.stringContaining('Nothing was stopped') as string }],
+    },
+  })
   const withCommon = 'WITH 2 AS two INSERT INTO kept SELECT two FROM numbers(two)'
   expect(await worker.query(withCommon)).toMatchObject({ columns: [], rowCount: 2 })
   expect(await exported(sql, 'csv')).toMatch(/^\ufeffn\r\n0\r\n1\r\n[^]*\n19999\r\n$/)

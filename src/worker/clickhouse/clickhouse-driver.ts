@@ -7,7 +7,7 @@ import type { TxnState } from '../../shared/history/txn-state'
 import { withSourceNames } from '../../shared/masking/source-names-in-sql'
 import type { PgNotice, QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
-import { returnsClickhouseRows } from '../../shared/sql/clickhouse-reads'
+import { isClickhouseKill, returnsClickhouseRows } from '../../shared/sql/clickhouse-reads'
 import { splitSqlStatementRanges } from '../../shared/sql/split-statements'
 import { sqlReading } from '../../shared/sql/sql-reading'
 import { leadingKeyword, sqlSkeleton } from '../../shared/sql/sql-skeleton'
@@ -40,6 +40,9 @@ type Result = Omit<QueryResult, 'durationMs'>
 const HAS_TOTALS = /^(?!explain\b).* with totals\b/s
 
 /** The server sends totals only in formats that mark them off from the rows, which ours does not. */
+const NOTHING_STOPPED = {
+  message: 'Nothing was stopped: no running query or mutation matches.',
+}
 const TOTALS_LEFT_OUT: PgNotice = {
   message: 'The totals of WITH TOTALS are not among the rows.',
   hint: 'Write WITH ROLLUP instead, or add FORMAT PrettyCompact.',
@@ -208,6 +211,7 @@ export class ClickhouseDriver implements SqlEngineDriver {
     const isOwnFormat = columns.some(({ rowFields }) => rowFields !== undefined)
     const leavesOutTotals =
       columns.length > 0 && !isOwnFormat && HAS_TOTALS.test(sqlSkeleton(sql, 'clickhouse'))
+    const stopsNothing = kept.rows.length === 0 && isClickhouseKill(sql)
     return {
       columns,
       rows: kept.rows,
@@ -215,6 +219,7 @@ export class ClickhouseDriver implements SqlEngineDriver {
       command: leadingKeyword(sql, 'clickhouse').toUpperCase() || 'SELECT',
       truncated: kept.truncated,
       ...(leavesOutTotals && { notices: [TOTALS_LEFT_OUT] }),
+      ...(stopsNothing && { notices: [NOTHING_STOPPED] }),
     }
   }
 }

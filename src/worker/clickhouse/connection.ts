@@ -6,7 +6,11 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { CLICKHOUSE } from '../../shared/engines/sql-dialect'
 import type { Row } from '../../shared/results/query-result'
 import { ReadOnlyViolationError } from '../../shared/sql/assert-allowed-on-read-only'
-import { clickhouseWriteReason, returnsClickhouseRows } from '../../shared/sql/clickhouse-reads'
+import {
+  clickhouseWriteReason,
+  isClickhouseKill,
+  returnsClickhouseRows,
+} from '../../shared/sql/clickhouse-reads'
 import type { ExportBatch } from '../driver'
 import { answerInTime, NO_ANSWER } from '../patient-connect'
 import { CANCELLED_BY_USER, ONLY_READS_HERE } from '../statement-refusals'
@@ -18,6 +22,7 @@ import { stoppedStatement } from './stopped-statement'
 
 const LEAVE_OUT_FORMAT = 'Leave out FORMAT: the rows are read column by column.'
 const KILL_TIMEOUT_MS = 5_000
+const KILL_COLUMNS = [{ name: 'kill_status', dataTypeID: 0, dataTypeName: 'String' }]
 
 /**
  * What a statement may do: `readOnly` neither writes nor changes a setting, `userReads` may change
@@ -126,7 +131,14 @@ export class ClickhouseConnection {
       signal.addEventListener('abort', () => stream.destroy())
       const response = { stream, tag: response_headers['x-clickhouse-exception-tag'] }
       try {
-        if (returnsClickhouseRows(sql)) {
+        if (isClickhouseKill(sql)) {
+          let hasStopped = false
+          for await (const batch of readTable(response, settings.writesFailuresAsRows)) {
+            hasStopped = true
+            yield batch
+          }
+          if (!hasStopped) yield { columns: KILL_COLUMNS, rows: [] }
+        } else if (returnsClickhouseRows(sql)) {
           const format = response_headers['x-clickhouse-format'] ?? FORMAT
           if (format !== FORMAT && !ownFormat) throw new Error(LEAVE_OUT_FORMAT)
           yield* format === FORMAT

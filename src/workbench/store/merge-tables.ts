@@ -61,7 +61,9 @@ export function mergeTables(
     columns: merge(held.columns, part.columns),
     foreignKeys: merge(held.foreignKeys, part.foreignKeys),
     indexes: merge(held.indexes, part.indexes),
-    ...(part.constraints && { constraints: merge(held.constraints, part.constraints) }),
+    ...((held.constraints ?? part.constraints) && {
+      constraints: merge(held.constraints, part.constraints),
+    }),
     triggers: merge(held.triggers, part.triggers),
   }
 }

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { useState, type ReactNode } from 'react'
 import { ContextMenu } from '../ui/context-menu'
 import { MenuLabel, MenuSeparator } from '../ui/menu'
 import { MenuItem } from '../ui/menu-item'
@@ -30,10 +30,12 @@ export function SidebarContextMenu({
   menu: SidebarMenu | null
   onClose: () => void
 }) {
+  const [shown, setShown] = useState(menu)
+  if (menu && menu !== shown) setShown(menu) // its items stay while it fades, and keep the focus until then
   return (
     <ContextMenu at={menu} onClose={onClose} label="Actions">
       <div className="w-58">
-        {menu?.entries.map((entry, index) => (
+        {shown?.entries.map((entry, index) => (
           <Entry key={index} entry={entry} onClose={onClose} />
         ))}
       </div>

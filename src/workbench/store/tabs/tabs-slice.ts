@@ -56,6 +56,8 @@ export interface TabsSlice {
   /** `sql` is the text that was saved, if the tab may have changed since. */
   markTabClean(id: string, patch?: { title?: string; fileName?: string; sql?: string }): void
   setActiveTab(id: string): void
+  /** Reads the rows of a table tab that comes into sight for the first time. */
+  loadShownTab(id: string): void
   setTabViewMode(mode: TabViewMode): void
 }
 
@@ -97,6 +99,13 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
     if (tab.tableSchema) void ensureSchemaColumns(tab.tableSchema)
     loadTableTab(set, get, id)
   }
+
+  // Waits until the current action is complete: opening a table loads it as well.
+  const loadShownTab = (id: string) => queueMicrotask(() => loadIfUnloaded(id))
+
+  store.subscribe(({ activeTabId }, previous) => {
+    if (activeTabId !== previous.activeTabId) loadShownTab(activeTabId)
+  })
 
   return {
     tabs: [initialTab],
@@ -241,6 +250,8 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
       set({ activeTabId: id })
       loadIfUnloaded(id)
     },
+
+    loadShownTab,
 
     setTabViewMode: (viewMode) => patchTabById(set, get().activeTabId, { viewMode }),
   }

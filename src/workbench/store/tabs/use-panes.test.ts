@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../../tests/support/session-store'
+import { createTableTab } from './workbench-tab'
 
 let opened: Awaited<ReturnType<typeof openPanes>>
 beforeEach(async () => {
@@ -83,4 +84,27 @@ test('each connection keeps its layout, also when a tab on the left is closed', 
   await session.getState().connectSaved('a')
   expect(shown('secondary')).toEqual(['c'])
   expect(active()).toBe('c')
+})
+
+test('a table is read when a closed neighbour leaves it in sight, in either pane', async () => {
+  const { session, usePanes, open } = opened
+  const [left, right] = open('left', 'right')
+  const tables = ['orders', 'users'].map((name) => createTableTab(50, 'public', name)) // as restored
+  session.setState(({ tabs }) => ({ tabs: [...tabs, ...tables] }))
+  const { moveTab, focusPane } = usePanes.getState()
+  moveTab(tables[1]!.id, 'secondary')
+  moveTab(right!, 'secondary')
+  session.setState(({ tabs }) => ({
+    tabs: tabs.map((tab) => tables.find(({ id }) => id === tab.id) ?? tab), // not read yet
+  }))
+  focusPane('primary')
+  session.getState().setActiveTab(left!)
+  session.getState().closeTab(right!)
+  session.getState().closeTab(left!)
+  const states = () =>
+    session
+      .getState()
+      .tabs.filter(({ kind }) => kind === 'table')
+      .map(({ queryRunState, queryResult }) => queryResult !== null || queryRunState === 'running')
+  await expect.poll(states).toEqual([true, true])
 })

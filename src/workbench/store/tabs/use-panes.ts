@@ -92,6 +92,12 @@ function show(next: PaneLayout): void {
   const changed = fields.filter((field) => next[field] !== before[field])
   if (changed.length === 0) return
   usePanes.setState(next)
+  // The pane without the focus may show another tab as well, since its own has closed or moved.
+  if (isSplit(next)) {
+    for (const id of [next.primaryActive, next.secondaryActive]) {
+      if (id !== null) useSession.getState().loadShownTab(id)
+    }
+  }
   if (changed.some((field) => field !== 'primaryActive')) saveLayout()
 }
 

@@ -53,8 +53,18 @@ test('a statement is found in the sidebar and in the whole history, and opened a
   await page.getByRole('menuitem', { name: 'Delete from history' }).click()
   await expect.poll(() => button(/nowhere/).count()).toBe(0)
 
+  const answer = button(/^SELECT 41/)
+  await answer.focus()
+  await app.pressKeys('shift+F10')
+  await page.getByRole('menuitem', { name: 'Copy SQL' }).click()
+  await expect.poll(() => answer.evaluate((row) => row === document.activeElement)).toBe(true)
+
   await run('SELECT * FROM elsewhere')
   await button(/elsewhere.*error$/).waitFor()
+  await button('History options').click()
+  await page.getByRole('menuitem', { name: 'Open full history' }).click()
+  await page.getByText('2 shown').waitFor()
+  await page.keyboard.press('Escape') // in the search field, which has the focus
   await button('History options').click()
   await page.getByRole('menuitem', { name: 'Open full history' }).click()
   await page.getByText('2 shown').waitFor()

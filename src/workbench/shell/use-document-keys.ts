@@ -17,11 +17,13 @@ import { useSession } from '../store/use-session'
 export function useDocumentKeys(): void {
   useEffect(() => {
     document.addEventListener('keydown', giveCommand)
+    document.addEventListener('input', noteTyping, true)
     window.addEventListener('keydown', stopRepeated, true)
     window.addEventListener('keydown', comeLast, true)
     return () => {
       window.removeEventListener('keydown', stopRepeated, true)
       document.removeEventListener('keydown', giveCommand)
+      document.removeEventListener('input', noteTyping, true)
       window.removeEventListener('keydown', comeLast, true)
       window.removeEventListener('keydown', claimShortcut)
     }
@@ -70,7 +72,8 @@ function giveCommand(event: KeyboardEvent): void {
     if (!isInDialog()) handToRows(event)
     return
   }
-  if (event.key === 'Escape' && !event.repeat && !typing && closeFullPage()) {
+  const leaves = event.key === 'Escape' && !event.repeat && !(typing && holdsTyping())
+  if (leaves && !isInDialog() && closeFullPage()) {
     event.preventDefault()
     return
   }
@@ -90,6 +93,18 @@ function giveCommand(event: KeyboardEvent): void {
   if (typing && commandFacts[id].inField === false) return
   if (inDialog && !commandFacts[id].inDialog) return
   if (inDialog ? chooseCommand(id) : runCommand(id)) event.preventDefault()
+}
+
+const typedIn = new WeakSet<EventTarget>()
+
+function noteTyping({ target }: Event): void {
+  if (target) typedIn.add(target)
+}
+
+/** Whether a field in sight holds what the user typed. Escape is then meant for the field, and must lose nothing. */
+function holdsTyping(): boolean {
+  const fields = document.querySelectorAll<HTMLInputElement>('input, textarea, select')
+  return [...fields].some((field) => typedIn.has(field) && field.value !== '')
 }
 
 /** Undo and Redo. Outside a text field, the browser would undo the last typing in any other field. */

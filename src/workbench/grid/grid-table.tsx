@@ -88,7 +88,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   )
   usePublishedRow(grid)
   usePublishedStats(grid)
-  useFocusInView(area, rangeEnd ?? anchor, columns)
+  useFocusInView(area, selection.cellInView, columns)
   useFindRequests(tab.id, find.open, findField)
   useGridPaste(area, grid)
   useComposedTyping(area, grid)

@@ -12,10 +12,19 @@ export interface GridSelection {
   readonly anchor: GridCell | null
   readonly rangeEnd: GridCell | null
   readonly range: SelectionRange | null
+  /** The cell that the keyboard last moved to. Selecting all cells moves nowhere. */
+  readonly cellInView: GridCell | null
   readonly select: GridModel['select']
   readonly setRangeEnd: (cell: GridCell | null) => void
   /** Selects all cells. The selected cell stays the one that typing changes. */
   readonly selectAll: () => void
+}
+
+interface Block {
+  readonly result: QueryResult // stored, so that other rows begin without a selected block
+  readonly end: GridCell | 'last'
+  /** Whether it begins at the first cell, since all were selected, and not at the selected one. */
+  readonly isFromFirst: boolean
 }
 
 export function useGridSelection(
@@ -24,40 +33,43 @@ export function useGridSelection(
   columns: readonly VisibleColumn[],
   rowCount: number,
 ): GridSelection {
-  // Stored with its result, so that other rows begin without a selected block.
-  const [end, setEnd] = useState<{ result: QueryResult; cell: GridCell | 'all' } | null>(null)
-  const shownEnd = anchor && end?.result === result ? end.cell : null
-  const rangeEnd = shownEnd === 'all' ? null : shownEnd
-  const range = useMemo(
-    () =>
-      shownEnd === 'all'
-        ? { r0: 0, r1: rowCount - 1, p0: 0, p1: columns.length - 1 }
-        : rangeBetween(anchor, shownEnd, columns),
-    [anchor, shownEnd, columns, rowCount],
-  )
+  const [block, setBlock] = useState<Block | null>(null)
+  const { start, end: rangeEnd } = useMemo(() => {
+    if (!anchor || block?.result !== result) return { start: anchor, end: null }
+    const [first, last] = [columns[0], columns.at(-1)]
+    if (!first || !last) return { start: anchor, end: null }
+    const firstCell = { row: 0, col: first.originalIndex }
+    return {
+      start: block.isFromFirst ? firstCell : anchor,
+      end: block.end === 'last' ? { row: rowCount - 1, col: last.originalIndex } : block.end,
+    }
+  }, [anchor, block, result, columns, rowCount])
+  const range = useMemo(() => rangeBetween(start, rangeEnd, columns), [start, rangeEnd, columns])
 
   const setRangeEnd = useCallback(
-    (cell: GridCell | null) => setEnd(cell && { result, cell }),
+    (end: GridCell | null) => setBlock(end && { result, end, isFromFirst: false }),
     [result],
   )
   const selectAll = useCallback(() => {
     const first = columns[0]
     if (!first) return
     if (!anchor) useSession.getState().setSelectedCell({ row: 0, col: first.originalIndex })
-    setEnd({ result, cell: 'all' })
+    setBlock({ result, end: 'last', isFromFirst: true })
   }, [anchor, columns, result])
   const select = useCallback<GridModel['select']>(
     (cell, { extend = false } = {}) => {
       if (extend && cell && anchor) {
-        setEnd({ result, cell })
+        const isFromFirst = block?.result === result && block.isFromFirst
+        setBlock({ result, end: cell, isFromFirst })
         return
       }
-      setEnd(null)
+      setBlock(null)
       if (cell?.row !== anchor?.row || cell?.col !== anchor?.col) {
         useSession.getState().setSelectedCell(cell)
       }
     },
-    [anchor, result],
+    [anchor, result, block],
   )
-  return { anchor, rangeEnd, range, select, setRangeEnd, selectAll }
+  const cellInView = block?.end === 'last' ? anchor : (rangeEnd ?? anchor)
+  return { anchor, rangeEnd, range, cellInView, select, setRangeEnd, selectAll }
 }

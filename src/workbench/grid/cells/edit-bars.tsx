@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { flushSync } from 'react-dom'
 import { saysNothingSaved, withoutNothingSaved } from '../../../shared/errors/may-have-committed'
 import { useShownError } from '../../store/presentation/use-shown-error'
 import { UNKNOWN_OUTCOME } from '../../store/edits/commit-edits'
@@ -89,7 +90,8 @@ export function EditBars({ grid }: { grid: GridModel }) {
                 onClick={() => {
                   const cell = firstFailedCell(grid, failure.editIds)
                   if (!cell) return
-                  grid.select(cell)
+                  flushSync(() => grid.select(null)) // or a cell that is selected already stays out of sight
+                  useSession.getState().setSelectedCell(cell)
                   grid.refocus()
                 }}
               >

@@ -3,10 +3,9 @@
 import type { KeyboardEvent } from 'react'
 import { matchesBinding, matchesChord, type KeyPress } from '../../shared/keymap/match-chord'
 import { isMac } from '../ui/shortcut'
-import type { Way } from '../store/edits/edit-steps'
 import { nextCell, prevCell } from './cell-steps'
 import { clamp } from '../base/clamp'
-import { undoChange } from './cells/stage-cells'
+import { undoBulkEdit } from './cells/undo-bulk-edit'
 import { copySelection } from './copy-selection'
 import type { GridCommand, GridModel } from './grid-model'
 import { positionOf, type GridCell } from './selection-range'
@@ -33,8 +32,7 @@ export function handleGridKey(event: KeyboardEvent, grid: GridModel, state: Grid
     state.selectAll()
     return true
   }
-  const way = undoWay(press)
-  if (way) return press.repeat || undoChange(grid, way) // held down, it would undo everything
+  if (matchesChord(press, UNDO)) return undoBulkEdit(grid.tab.id)
   const edit = editCommand(press)
   if (edit && (writable || edit !== 'findAndReplace')) {
     if (event.repeat) return true // held down, Mod+D would go on adding rows
@@ -81,15 +79,7 @@ export function handleGridKey(event: KeyboardEvent, grid: GridModel, state: Grid
 }
 
 const SELECT_ALL = { key: 'a', mod: true }
-
-function undoWay(press: KeyPress): Way | undefined {
-  if (matchesChord(press, { key: 'z', mod: true })) return 'undo'
-  const isRedo = [
-    { key: 'z', mod: true, shift: true },
-    { key: 'y', mod: true },
-  ].some((chord) => matchesChord(press, chord))
-  return isRedo ? 'redo' : undefined
-}
+const UNDO = { key: 'z', mod: true }
 
 function editCommand(press: KeyPress): GridCommand | undefined {
   const { key } = press

@@ -69,7 +69,6 @@ function giveCommand(event: KeyboardEvent): void {
   const typing = isTextField(target)
   if (!typing && isUndoOrRedo(event)) {
     event.preventDefault()
-    if (!isInDialog()) handToRows(event)
     return
   }
   const leaves = event.key === 'Escape' && !event.repeat && !(typing && holdsTyping())
@@ -110,15 +109,6 @@ function holdsTyping(): boolean {
 /** Undo and Redo. Outside a text field, the browser would undo the last typing in any other field. */
 function isUndoOrRedo(press: KeyboardEvent): boolean {
   return ['z', 'y'].some((key) => matchesChord(press, { key, mod: true, shift: press.shiftKey }))
-}
-
-/** Hands the key to the rows beside a button, which may have just added or deleted one. */
-function handToRows(event: KeyboardEvent): void {
-  const target = event.target as Element
-  if (target.closest('[role="grid"]')) return // they had it already
-  const grids = target.closest('[data-pane], main')?.querySelectorAll('[role="grid"]') ?? []
-  const rows = [...grids].find((grid) => grid.checkVisibility())
-  rows?.dispatchEvent(new KeyboardEvent(event.type, event))
 }
 
 function isInDialog(): boolean {

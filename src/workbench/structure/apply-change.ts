@@ -5,7 +5,6 @@ import { lossOf } from '../../shared/errors/loss'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { createTableTab } from '../store/tabs/workbench-tab'
 import { ipc } from '../base/ipc'
-import { forgetSteps } from '../store/edits/edit-steps'
 import { sendForTab } from '../store/query/primary-requests'
 import { pendingChangesRefusal } from '../store/safe-mode/pending-changes-refusal'
 import { useSession } from '../store/use-session'
@@ -37,7 +36,6 @@ export function followRenamedTable(schema: string, from: string, to: string): vo
   const isRenamed = (tab: WorkbenchTab) =>
     tab.kind === 'table' && tab.tableSchema === schema && tab.tableName === from
   const titleOf = (name: string) => createTableTab(0, schema, name).title
-  forgetSteps() // their edits name the table as it was
   useSession.setState(({ tabs, pendingEditsByTab }) => ({
     tabs: tabs.map((tab) =>
       isRenamed(tab)

@@ -1,7 +1,6 @@
 // Keeps the open tabs of a table working after its columns were renamed or dropped here: sorting, filters and
 // staged edits name their columns, and the server refuses a name that is gone.
 
-import { forgetSteps } from '../store/edits/edit-steps'
 import { rowKeyOf } from '../store/edits/row-key-of'
 import type { PendingEdit } from '../store/edits/pending-edit'
 import { useSession } from '../store/use-session'
@@ -24,7 +23,6 @@ export function followColumns(
       .map((item) => ({ ...item, column: nameNow(item.column) }))
   const followAll = (columns: ReadonlySet<string>) => new Set([...columns].map(nameNow))
 
-  forgetSteps() // their edits name the columns as they were
   useSession.setState(({ tabs, pendingEditsByTab }) => ({
     tabs: tabs.map((tab) =>
       tab.kind === 'table' && tab.tableSchema === schema && tab.tableName === table

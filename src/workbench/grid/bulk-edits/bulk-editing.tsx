@@ -7,7 +7,6 @@ import type { GridModel } from '../grid-model'
 import { mayEdit } from '../may-edit'
 import { positionOf, selectedCells, type GridCell } from '../selection-range'
 import { useGridCommand } from '../use-grid-command'
-import { asOneStep } from '../../store/edits/edit-steps'
 import { errorText } from '../../../shared/errors/error-text'
 import { useSession } from '../../store/use-session'
 import { FindReplaceDialog } from './find-replace-dialog'
@@ -56,7 +55,7 @@ export function BulkEditing({ grid }: { grid: GridModel }) {
     try {
       const plan = pastePlan(grid, cell, text)
       if (plan.overflow.length > 0) ask({ about: 'new-rows', plan })
-      else asOneStep(() => paste(grid, plan, { withNewRows: false }))
+      else paste(grid, plan, { withNewRows: false })
     } catch (error) {
       showGridError(grid.tab.id, errorText(error))
     }
@@ -100,7 +99,7 @@ export function BulkEditing({ grid }: { grid: GridModel }) {
           extraRows={plan.overflow.length}
           fittingCells={plan.writes.length}
           note={describePasteNotes(plan, true)}
-          onPaste={(how) => asOneStep(() => paste(grid, plan, how))}
+          onPaste={(how) => paste(grid, plan, how)}
           onClose={close}
         />
       )

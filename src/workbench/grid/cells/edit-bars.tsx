@@ -14,7 +14,7 @@ import { Button } from '../../ui/button'
 import { Notice, type NoticeProps } from '../../ui/notice'
 import { kbd } from '../../ui/shortcut'
 import { clearGridMessage, useGridMessage } from './grid-messages'
-import { undoChange } from './stage-cells'
+import { canUndo, undoBulkEdit } from './undo-bulk-edit'
 
 const NOTE_MS = 10_000
 
@@ -40,9 +40,7 @@ export function EditBars({ grid }: { grid: GridModel }) {
   )
   const isNote = message !== null && message.kind !== 'error'
   const isLocked = useSession(({ editMode }) => !editMode)
-  const isLastChange = useSession(
-    ({ pendingEditsByTab }) => editsOf(pendingEditsByTab, tab.id) === message?.staged,
-  )
+  const offersUndo = useSession((session) => canUndo(session, message))
   const shown = useShownError()
   useEffect(() => {
     if (!isNote) return
@@ -57,7 +55,7 @@ export function EditBars({ grid }: { grid: GridModel }) {
   }
 
   function undoAndReturn() {
-    undoChange(grid)
+    undoBulkEdit(tab.id)
     grid.refocus()
   }
 
@@ -122,8 +120,8 @@ export function EditBars({ grid }: { grid: GridModel }) {
       )
     )
   }
-  if (message && (message.kind !== 'undo' || isLastChange)) {
-    const undo = message.kind === 'note' && isLastChange && (
+  if (message) {
+    const undo = offersUndo && (
       <Button type="button" size="xs" title={`Undo (${kbd('Z')})`} onClick={undoAndReturn}>
         Undo
       </Button>

@@ -6,9 +6,15 @@ import type { PendingEdit } from '../../store/edits/pending-edit'
 
 export interface GridMessage {
   readonly tabId: string
-  readonly kind: 'error' | 'note' | 'undo' | 'locked'
+  readonly kind: 'error' | 'note' | 'locked'
   readonly text: string
-  readonly staged?: readonly PendingEdit[] // what the tab holds since the reported change
+  readonly undo?: BulkUndo
+}
+
+/** The staged edits of the tab around the change that the message reports. */
+export interface BulkUndo {
+  readonly before: readonly PendingEdit[]
+  readonly after: readonly PendingEdit[]
 }
 
 export const useGridMessage = create<{ readonly message: GridMessage | null }>(() => ({
@@ -19,17 +25,8 @@ export function showGridError(tabId: string, text: string): void {
   useGridMessage.setState({ message: { tabId, kind: 'error', text } })
 }
 
-export function showGridNote(
-  tabId: string,
-  text: string,
-  staged?: readonly PendingEdit[], // offers to undo what led to them
-): void {
-  useGridMessage.setState({ message: { tabId, kind: 'note', text, ...(staged && { staged }) } })
-}
-
-/** Says what undo did, or why it did nothing. Holds only until something else is staged. */
-export function showUndoNote(tabId: string, text: string, staged: readonly PendingEdit[]): void {
-  useGridMessage.setState({ message: { tabId, kind: 'undo', text, staged } })
+export function showGridNote(tabId: string, text: string, undo?: BulkUndo): void {
+  useGridMessage.setState({ message: { tabId, kind: 'note', text, ...(undo && { undo }) } })
 }
 
 /** Says that editing is locked, after the user tried to change a cell. */

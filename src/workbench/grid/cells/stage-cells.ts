@@ -1,13 +1,10 @@
 // Changes cells for the grid's menus, keys and dialogs. Changes are only staged; if that fails, the reason is
 // shown below the rows.
 
-import { counted } from '../../../shared/plural'
-import { asOneStep, type Way } from '../../store/edits/edit-steps'
 import { editsOf } from '../../store/edits/edits-by-tab'
 import type { PendingEdit } from '../../store/edits/pending-edit'
 import { selectNewestRow } from '../../store/edits/select-newest-row'
 import { discardPendingEdits } from '../../store/edits/stage-edits'
-import { undoEdit, undoRefusal } from '../../store/edits/undo-edit'
 import { errorText } from '../../../shared/errors/error-text'
 import { activeTab } from '../../store/tabs/patch-tab'
 import { useSession } from '../../store/use-session'
@@ -21,13 +18,7 @@ import {
   type BulkResult,
   type CellRefusal,
 } from './bulk-result'
-import {
-  clearGridMessage,
-  showGridError,
-  showGridLock,
-  showGridNote,
-  showUndoNote,
-} from './grid-messages'
+import { clearGridMessage, showGridError, showGridNote } from './grid-messages'
 
 export interface CellWrite extends GridCell {
   readonly value: string | null
@@ -60,8 +51,10 @@ export function setSelectionNull(grid: GridModel): boolean {
     )
     const refusal = refused < 0 ? undefined : refusalAt(cells[refused]!)
     if (refusal) throw new Error(REFUSALS[refusal])
-    const note = describeBulkResult({ verb: 'Set to NULL', ...counts })
-    showGridNote(grid.tab.id, note, stagedSince(grid, before))
+    showGridNote(grid.tab.id, describeBulkResult({ verb: 'Set to NULL', ...counts }), {
+      before,
+      after: stagedIn(grid),
+    })
   })
 }
 
@@ -69,7 +62,7 @@ export interface StageWritesOptions {
   readonly verb: string // the first word of the note, such as "Pasted"
   readonly alwaysNamesLoadedRows?: boolean
   readonly ending?: string // added to the note
-  readonly before?: readonly PendingEdit[] // what was staged before, if the change has begun already
+  readonly before?: readonly PendingEdit[] // what undo returns to, if something was staged for this change already
 }
 
 /** Stages many cells at once, and shows a note with the outcome, which offers to undo it. */
@@ -90,39 +83,12 @@ export function stageWrites(
           ? loadedRowsNote(loaded, tab.totalRowCount)
           : undefined,
     })
-    showGridNote(tab.id, `${note} ${ending}`.trim(), stagedSince(grid, before))
+    showGridNote(tab.id, `${note} ${ending}`.trim(), { before, after: stagedIn(grid) })
   })
 }
 
 export function stagedIn({ tab }: GridModel): readonly PendingEdit[] {
   return editsOf(useSession.getState().pendingEditsByTab, tab.id)
-}
-
-/** What is staged now; undefined when that is what was staged before. */
-function stagedSince(grid: GridModel, before: readonly PendingEdit[]) {
-  const staged = stagedIn(grid)
-  return staged === before ? undefined : staged
-}
-
-/** Undoes the newest staged change, and says below the rows what is left: its row may not be in view. */
-export function undoChange(grid: GridModel, way: Way = 'undo'): boolean {
-  const { tab } = grid
-  if (tab.kind !== 'table') return false
-  const session = useSession.getState()
-  const refusal = undoRefusal(session, tab.id, way)
-  if (!session.editMode) {
-    if (refusal === undefined) showGridLock(tab.id)
-    return true
-  }
-  if (refusal !== undefined) {
-    showUndoNote(tab.id, refusal, stagedIn(grid))
-    return true
-  }
-  undoEdit(tab.id, way)
-  const staged = stagedIn(grid)
-  const left = staged.length > 0 ? `${counted(staged.length, 'change')} still` : 'Nothing is'
-  showUndoNote(tab.id, `${way === 'undo' ? 'Undone' : 'Done again'}. ${left} staged.`, staged)
-  return true
 }
 
 /** Stages all cells in one update, since there may be thousands. Skips those that cannot be changed. */
@@ -168,7 +134,7 @@ export function deleteOrRestoreRows(grid: GridModel, clickedRow?: number): boole
       if (insert) added.push(insert.id)
       else loaded.push(originalIndex)
     }
-    discardPendingEdits(useSession.setState, useSession.getState, added)
+    discardPendingEdits(useSession.setState, added)
     if (loaded.length > 0) useSession.getState().deleteRows(loaded)
   })
 }
@@ -231,7 +197,7 @@ function tryToStage({ tab, result }: GridModel, stage: () => void): boolean {
     if (activeTab(useSession.getState())?.queryResult !== result) {
       throw new Error('other rows are shown by now — nothing was staged')
     }
-    asOneStep(stage)
+    stage()
     return true
   } catch (error) {
     showGridError(tab.id, errorText(error))

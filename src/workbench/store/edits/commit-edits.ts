@@ -21,7 +21,6 @@ import { ownValue } from '../tables/own-value'
 import { tablePkNames } from '../tables/table-key'
 import { buildEditBatch, type EditBatch } from './build-edit-batch'
 import type { StatementConflict } from './edit-conflicts'
-import { forgetSteps } from './edit-steps'
 import { editsOf, withTabEdits } from './edits-by-tab'
 import { overlayRows, pendingInsertsFor, type OverlayRow } from './overlay-rows'
 import { findMissingMembers } from './missing-members'
@@ -40,12 +39,6 @@ export const UNKNOWN_OUTCOME =
 type Edits = readonly PendingEdit[]
 
 let isCommitting = false
-
-/** Whether edits are on their way to the server. */
-export function isCommitUnderWay(): boolean {
-  return isCommitting
-}
-
 let beforeCommit = async (): Promise<unknown> => undefined
 
 /**
@@ -117,13 +110,11 @@ async function send(
   let left = edits // not saved yet
   const watched = new Set<string>()
   let batch = build(left)
-  const settle = (change: (present: Edits) => Edits) => {
-    const { pendingEditsByTab } = get()
-    const present = editsOf(pendingEditsByTab, tabId)
-    const settled = change(present)
-    if (settled !== present) forgetSteps(tabId) // undo must not bring back what is saved, or may be
-    set({ pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, settled) })
-  }
+  const settle = (change: (present: Edits) => Edits) =>
+    set(({ pendingEditsByTab }) => {
+      const present = editsOf(pendingEditsByTab, tabId)
+      return { pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, change(present)) }
+    })
   try {
     await beforeCommit().catch(() => {})
     for (;;) {

@@ -2,7 +2,6 @@
 // is drawn again only when its own list is another one.
 
 import type { SessionSet } from '../session'
-import { forgetSteps } from './edit-steps'
 import type { PendingEdit, PendingEdits } from './pending-edit'
 
 const none: readonly PendingEdit[] = []
@@ -49,7 +48,6 @@ export function restampEdits(edits: PendingEdits, connectionGen: number): Pendin
 }
 
 export function discardAllPendingEdits(set: SessionSet): void {
-  forgetSteps()
   set({
     pendingEditsByTab: new Map(),
     pendingEditsError: null,

@@ -35,25 +35,24 @@ export function afterSave(
   })
 }
 
-/**
- * The edits that remain after a failed commit: the same list when none of them changes. `isUnknown` means that
- * nobody saw whether it took effect.
- */
+/** The edits that remain after a failed commit. `isUnknown` means that nobody saw whether it took effect. */
 export function afterFailure(
   present: readonly PendingEdit[],
   sent: readonly PendingEdit[],
   isUnknown = false,
-): readonly PendingEdit[] {
+): PendingEdit[] {
   const sentById = new Map(sent.map((edit) => [edit.id, edit]))
-  const left = present.filter((edit) => {
-    // Drops edits that the user has set back to the loaded value. They stayed only in case the commit succeeded.
-    const saved = sentById.get(edit.id)
-    const isSetBack =
-      saved && editKind(edit) === 'update' && isNoopEdit(edit.oldValue, edit.newValue, edit.oldType)
-    return !isSetBack || isUnchanged(edit, saved)
-  })
-  if (isUnknown) return left.map((edit) => (sentById.has(edit.id) ? doubted(edit) : edit))
-  return left.length === present.length ? present : left
+  return present
+    .filter((edit) => {
+      // Drops edits that the user has set back to the loaded value. They stayed only in case the commit succeeded.
+      const saved = sentById.get(edit.id)
+      const isSetBack =
+        saved &&
+        editKind(edit) === 'update' &&
+        isNoopEdit(edit.oldValue, edit.newValue, edit.oldType)
+      return !isSetBack || isUnchanged(edit, saved)
+    })
+    .map((edit) => (isUnknown && sentById.has(edit.id) ? doubted(edit) : edit))
 }
 
 function doubted(edit: PendingEdit): PendingEdit {

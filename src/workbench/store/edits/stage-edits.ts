@@ -9,7 +9,6 @@ import { activeTab } from '../tabs/patch-tab'
 import type { SessionGet, SessionSet } from '../session'
 import { freshId } from '../tabs/workbench-tab'
 import { cellToText } from '../tables/cell-to-text'
-import { forgetSteps, noteStep } from './edit-steps'
 import { dateReader, requirePk, requireTableTarget, type EditTarget } from './edit-target'
 import { editsOf, withTabEdits } from './edits-by-tab'
 import { isNoopEdit } from './is-noop-edit'
@@ -47,7 +46,7 @@ export function queueCellEdit(
     throw new Error('the server sets the values of this column itself')
   }
   if (outcome === 'queued' || staged.size < size) {
-    store(set, get, target.tabId, staged.values(), { keepsError: outcome === 'queued' })
+    store(set, target.tabId, staged, { keepsError: outcome === 'queued' })
   }
 }
 
@@ -66,7 +65,7 @@ export function queueCellEdits(
     const outcome = applyCellEdit(staged, target, cell, staging)
     counts[outcome === 'queued' || outcome === 'unchanged' ? outcome : 'skipped']++
   }
-  if (counts.queued > 0 || staged.size !== size) store(set, get, target.tabId, staged.values())
+  if (counts.queued > 0 || staged.size !== size) store(set, target.tabId, staged)
   return counts
 }
 
@@ -103,7 +102,7 @@ export function queueRowDeletes(
       })
     }
   }
-  store(set, get, tabId, staged.values())
+  store(set, tabId, staged)
 }
 
 /** Stages new rows, which need no key. Returns how many. */
@@ -154,7 +153,7 @@ export function stageInserts(
       ...(copied && { copied }),
     })
   }
-  store(set, get, tabId, staged.values())
+  store(set, tabId, staged)
 }
 
 export function updatePendingInserts(
@@ -167,10 +166,14 @@ export function updatePendingInserts(
   for (const { id, column, value } of changes) {
     byId.set(id, { ...byId.get(id), [column]: asStored(column, value) })
   }
-  for (const [tabId, edits] of get().pendingEditsByTab) {
-    if (!edits.some(({ id, kind }) => kind === 'insert' && byId.has(id))) continue
-    store(set, get, tabId, edits.map(withValues), { keepsError: true })
-  }
+  set(({ pendingEditsByTab }) => ({
+    pendingEditsByTab: new Map(
+      [...pendingEditsByTab].map(([tabId, edits]) => {
+        const isConcerned = edits.some(({ id, kind }) => kind === 'insert' && byId.has(id))
+        return [tabId, isConcerned ? edits.map(withValues) : edits]
+      }),
+    ),
+  }))
 
   function withValues(edit: PendingEdit): PendingEdit {
     const values = edit.kind === 'insert' ? byId.get(edit.id) : undefined
@@ -179,18 +182,18 @@ export function updatePendingInserts(
 }
 
 /** Discards the edits with these ids, which all belong to one tab. */
-export function discardPendingEdits(
-  set: SessionSet,
-  get: SessionGet,
-  editIds: readonly string[],
-): void {
+export function discardPendingEdits(set: SessionSet, editIds: readonly string[]): void {
   const ids = new Set(editIds)
-  const { pendingEditsByTab } = get()
-  const holder = [...pendingEditsByTab].find(([, edits]) => edits.some(({ id }) => ids.has(id)))
-  if (!holder) return
-  const [tabId, edits] = holder
-  const kept = edits.filter(({ id }) => !ids.has(id))
-  store(set, get, tabId, kept)
+  set(({ pendingEditsByTab }) => {
+    const holder = [...pendingEditsByTab].find(([, edits]) => edits.some(({ id }) => ids.has(id)))
+    if (!holder) return {}
+    const [tabId, edits] = holder
+    const kept = edits.filter(({ id }) => !ids.has(id))
+    return {
+      pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, kept),
+      pendingEditsError: null,
+    }
+  })
 }
 
 export function revertPendingEdits(
@@ -198,7 +201,6 @@ export function revertPendingEdits(
   get: SessionGet,
   tabId = activeTab(get())?.id ?? '',
 ): void {
-  forgetSteps(tabId)
   set(({ pendingEditsByTab, editConflicts }) => ({
     pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, []),
     pendingEditsError: null,
@@ -307,17 +309,14 @@ function placeOf(edit: PendingEdit): string {
 const deletePlace = (rowKey: string) => `delete ${rowKey}`
 const cellPlace = (rowKey: string, column: string) => `cell ${rowKey} ${column}`
 
-/** Every change that the user stages passes here, so that each can be undone. */
 function store(
   set: SessionSet,
-  get: SessionGet,
   tabId: string,
-  edits: Iterable<PendingEdit>,
+  staged: Staged,
   { keepsError = false }: { keepsError?: boolean } = {},
 ): void {
-  const { pendingEditsByTab: present, connectionGen } = get()
-  const changed = withTabEdits(present, tabId, [...edits])
-  const [before, after] = [editsOf(present, tabId), editsOf(changed, tabId)]
-  noteStep({ tabId, connectionGen, before, after })
-  set({ pendingEditsByTab: changed, ...(!keepsError && { pendingEditsError: null }) })
+  set(({ pendingEditsByTab }) => ({
+    pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, [...staged.values()]),
+    ...(!keepsError && { pendingEditsError: null }),
+  }))
 }

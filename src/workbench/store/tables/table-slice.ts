@@ -330,7 +330,7 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
     updatePendingInsert: (id, column, value) =>
       updatePendingInserts(set, get, [{ id, column, value }]),
     updatePendingInserts: (changes) => updatePendingInserts(set, get, changes),
-    discardPendingEdit: (id) => discardPendingEdits(set, get, [id]),
+    discardPendingEdit: (id) => discardPendingEdits(set, [id]),
     revertPendingEdits: ({ tabId } = {}) => revertPendingEdits(set, get, tabId),
     commitPendingEdits: (options) => commitPendingEdits(set, get, options),
     resolveEditConflict: (itemId, choice) => resolveEditConflict(set, get, itemId, choice),

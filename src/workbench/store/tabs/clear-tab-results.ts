@@ -2,7 +2,6 @@
 // warning that a write may have been applied, or was not, stays until the tab runs again.
 
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
-import { forgetSteps } from '../edits/edit-steps'
 import { showHeldProgress } from '../query/held-progress'
 import { IDLE_LIFECYCLE, isBusyPhase, reduceLifecycle } from '../query/query-lifecycle'
 import type { SessionSet } from '../session'
@@ -11,7 +10,6 @@ import { endsTransaction } from '../query/write-target'
 
 export function clearTabResults(set: SessionSet, extra: TabPatch = {}): void {
   showHeldProgress()
-  forgetSteps() // they hold values of the rows
   const now = Date.now()
   set(({ tabs }) => ({ tabs: tabs.map((tab) => clearedTab(tab, extra, now)) }))
 }

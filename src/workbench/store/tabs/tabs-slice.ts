@@ -1,6 +1,5 @@
 // The tabs of the window: opening, closing, ordering and activating them.
 
-import { forgetSteps } from '../edits/edit-steps'
 import { editsOf, withoutTabEdits } from '../edits/edits-by-tab'
 import { ipc } from '../../base/ipc'
 import { DEFAULT_SETTINGS } from '../default-settings'
@@ -158,7 +157,6 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
       const closing = tabs.filter((tab) => ids.includes(tab.id))
       if (closing.length === 0) return
       stopRuns(get, closing)
-      for (const { id } of closing) forgetSteps(id)
 
       const remaining = tabs.filter((tab) => !closing.includes(tab))
       const pendingEdits = withoutTabEdits(

@@ -7,6 +7,7 @@ import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { ipc } from '../../base/ipc'
 import { refreshChangedSchema } from '../query/run-statements'
 import { executingTabId, sendForTab } from '../query/primary-requests'
+import { droppedTables, findLostReferences } from '../safe-mode/lost-references'
 import { safeRunPending } from '../safe-run/safe-run-state'
 import { SAFE_RUN_BLOCKED_NOTE } from '../safe-run/safe-run-slice'
 import { runsAsSafeRun } from '../safe-run/should-auto-safe-run'
@@ -117,6 +118,10 @@ export async function runCell(id: string): Promise<void> {
     openInTab(cell.content, { runs: true }) // where the change is shown before it is kept
     return
   }
+  if (await mayLoseReferences(cell.content)) {
+    openInTab(cell.content, { runs: true }) // which asks what shall become of them
+    return
+  }
   const allowed = await session().confirmUserSqlDetailed(cell.content)
   if (!allowed.ok) {
     if (allowed.reason === 'refused') refuse(id, allowed.message)
@@ -155,6 +160,17 @@ export async function runCell(id: string): Promise<void> {
     noteStatements(useSession.setState, session, ran, startedAt)
   }
   patchCell(id, { run: settled(outcome) })
+}
+
+/** Whether SQLite may change rows of other tables along with those that the statements drop. */
+async function mayLoseReferences(sql: string): Promise<boolean> {
+  const { activeConfig, txnState } = useSession.getState()
+  if (activeConfig?.engine !== 'sqlite') return false
+  const dropped = droppedTables(sql, { isInTransaction: txnState !== 'none' })
+  return findLostReferences(dropped).then(
+    (lost) => lost.length > 0,
+    () => true, // the tab says why it could not be read
+  )
 }
 
 /** Opens the text of a cell in an editor tab, and closes the notebook. */

@@ -65,6 +65,25 @@ test('a table that is built anew keeps the rows that refer to it, once the user 
   await expect(worker.query('INSERT INTO orders VALUES (9, 9)')).rejects.toThrow('FOREIGN KEY')
 })
 
+test('a notebook cell asks the same question in a tab, and only where rows are at stake', async () => {
+  const { store, count } = await open('cells.db')
+  const { addCell, runCell, setCellText, showNotebook, useNotebook } =
+    await import('../notebook/use-notebook')
+  showNotebook()
+  const id = addCell('sql')
+  setCellText(id, 'DROP TABLE cust')
+  await runCell(id)
+  await expect.poll(() => store().prodGate?.lostReferences).toHaveLength(2)
+  store().cancelProdGate()
+  expect(await count()).toEqual([2, 1])
+  setCellText(id, 'DROP TABLE empty')
+  const run = runCell(id)
+  await expect.poll(() => store().prodGate).toMatchObject({ kind: 'external' }) // safe mode's own question
+  store().confirmProdGate()
+  await run
+  expect(useNotebook.getState().cells[0]?.run).toMatchObject({ state: 'done' })
+})
+
 test('within a transaction foreign keys hold, and return after one that the script began', async () => {
   const { worker, count } = await open('open.db')
   await worker.query('BEGIN')

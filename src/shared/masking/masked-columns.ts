@@ -1,6 +1,6 @@
 // Which columns of a result hold what an audience, a model or another program should not see?
 
-import type { ColumnMeta, ColumnSource } from '../results/query-result'
+import { NO_COLUMN, type ColumnMeta, type ColumnSource } from '../results/query-result'
 import type { MaskRule } from '../settings/settings-shape'
 import { EMPTY_MASK_RULES, namesColumn } from './mask-rules'
 import { sensitiveKindByName, type SensitiveKind } from './sensitive-name'
@@ -29,15 +29,14 @@ export function resolveMaskedColumns(
   rules: MaskRule = EMPTY_MASK_RULES,
 ): MaskedColumns {
   const masks = new Map<number, ColumnMask>()
-  columns.forEach((column, index) => {
-    const { name, sourceName = name, sources = [], dataTypeName = '' } = column
+  columns.forEach(({ name, sourceName = name, sources = [], dataTypeName = '' }, index) => {
     if (namesColumn(rules.plain, name)) return
     const possible = [{ name }, { name: sourceName }, ...sources].filter(
       (source) => !namesColumn(rules.plain, source.name),
     )
     const kinds = new Set(possible.flatMap((source) => sensitiveKindOf(source, dataTypeName) ?? []))
     // A number that comes from no column is a count: count(*) AS tokens.
-    const isCount = column.sources?.length === 0 && sourceName === name && isNumber(dataTypeName)
+    const isCount = sources.length === 1 && sources[0]!.name === NO_COLUMN && isNumber(dataTypeName)
     if (isCount) kinds.clear()
     const byName = kinds.size > 1 ? 'secret' : [...kinds][0] // of one that may be another, nothing is shown
     if (possible.some((source) => namesColumn(rules.sensitive, source.name))) {

@@ -3,7 +3,12 @@
 // This decides what a model may see: what the text does not explain may come from any column that was read.
 
 import { isSqlEngine } from '../engines/engine-caps'
-import type { ColumnMeta, ColumnSource, QueryResult } from '../results/query-result'
+import {
+  NO_COLUMN,
+  type ColumnMeta,
+  type ColumnSource,
+  type QueryResult,
+} from '../results/query-result'
 import { isReservedWord } from '../sql/reserved-words'
 import { isComment, isWordStart, spanEnd, sqlReading, wordEnd } from '../sql/sql-reading'
 
@@ -53,7 +58,9 @@ export function withSourceNames<Result extends Pick<QueryResult, 'columns'>>(
   const columns = result.columns.map(({ sources: _, ...column }, index) => {
     const found = sources.of(column, index, result.columns.length)
     if (isOpen) found.push({ name: SECRET, use: 'computed' }) // numbers and dates stay readable
-    if (sources.isFromNoColumn(index, result.columns.length)) return { ...column, sources: [] }
+    if (sources.isFromNoColumn(index, result.columns.length)) {
+      return { ...column, sources: [{ name: NO_COLUMN, use: 'computed' as const }] }
+    }
     const others = found.filter(({ name, use }) => use !== undefined || name !== column.name)
     return others.length > 0 ? { ...column, sources: others } : column
   })

@@ -18,6 +18,9 @@ export const ColumnSource = z.object({
 })
 export type ColumnSource = z.infer<typeof ColumnSource>
 
+/** Names the source of a value that comes from no column, such as a count. */
+export const NO_COLUMN = ''
+
 export const ColumnMeta = z.object({
   name: z.string(),
   dataTypeID: z.int(), // the engine's own number for the type; 0 where it has none

@@ -4,9 +4,10 @@ import { detectDelimiter, detectHeader } from './detect-csv'
 test.each([
   ['a;b;c\r\n1;2;3', ';'],
   ['a\tb\n1,5\t2', '\t'],
-  ['a;b,c\n1;2,3', ','], // a tie goes to the comma
+  ['a;b,c\nd;e,f', ','], // a tie goes to the comma
   ['"a,b,c"|d\n"e"|f', '|'],
   ['one column\nonly', ','],
+  ['x;1,50;2,50\ny;3,50;4,50', ';'], // decimal commas
   ['', ','],
 ])('%j is separated by %j', (sample, delimiter) => {
   expect(detectDelimiter(sample)).toBe(delimiter)

@@ -1,27 +1,40 @@
 // What does the head of a CSV file say about the rest: which character separates the fields, and
 // does the first row hold names?
 
-import type { CsvCell } from './csv-parser'
+import { CsvParser, type CsvCell } from './csv-parser'
 import { valueKind, type ValueKind } from './value-kind'
 
-const DELIMITERS = [',', '\t', ';', '|']
-const SAMPLE_LINES = 12
+const DELIMITERS = [',', ';', '\t', '|']
+const DELIMITER_LENGTH = 32 * 1_024
+const COMPARED_ROWS = 200
 const HEADER_ROWS = 500
 const MEASURES: ReadonlySet<ValueKind> = new Set(['number', 'date', 'time'])
 
-/** Returns the character that occurs equally often in the most lines; in a tie, the one that occurs most. */
-export function detectDelimiter(sample: string): string {
-  const lines = sample
-    .split(/[\r\n]+/)
-    .filter((line) => line !== '')
-    .slice(0, SAMPLE_LINES)
+/**
+ * Returns the character that makes the most rows equally long. Cells in which another one is left count against
+ * it, unless they are values: 1,5;2,5 holds two numbers.
+ */
+export function detectDelimiter(
+  text: string,
+  parse: (beginning: string, delimiter: string) => readonly (readonly CsvCell[])[] = rowsOf,
+): string {
+  const beginning = text.slice(0, DELIMITER_LENGTH)
   let best = ','
   let bestScore = 0
   for (const delimiter of DELIMITERS) {
-    const counts = lines.map((line) => countOutsideQuotes(line, delimiter))
-    const [first = 0] = counts
-    if (first === 0) continue
-    const score = 1_000 * counts.filter((count) => count === first).length + first
+    const rows = parse(beginning, delimiter).slice(0, COMPARED_ROWS)
+    const width = usualWidth(rows)
+    if (width < 2) continue
+    // A text of a single column may hold a semicolon or a tab here and there.
+    const separated = rows.filter(({ length }) => length > 1).length
+    if (delimiter !== ',' && separated < rows.length / 2) continue
+    const others = DELIMITERS.filter((other) => other !== delimiter)
+    const table = rows.filter((row) => row.length === width)
+    const cells = table.flat()
+    const unseparated = cells.filter(
+      (cell) => cell && others.some((other) => cell.includes(other)) && valueKind(cell) === 'text',
+    )
+    const score = table.length / rows.length - unseparated.length / cells.length
     if (score > bestScore) {
       best = delimiter
       bestScore = score
@@ -30,14 +43,21 @@ export function detectDelimiter(sample: string): string {
   return best
 }
 
-export function countOutsideQuotes(line: string, delimiter: string): number {
-  let count = 0
-  let inQuotes = false
-  for (const character of line) {
-    if (character === '"') inQuotes = !inQuotes
-    else if (character === delimiter && !inQuotes) count++
+/** The length that most rows have, of those with several cells. */
+function usualWidth(rows: readonly (readonly CsvCell[])[]): number {
+  const counts = new Map<number, number>()
+  for (const { length } of rows) if (length > 1) counts.set(length, (counts.get(length) ?? 0) + 1)
+  return [...counts].sort(([, count], [, other]) => other - count)[0]?.[0] ?? 1
+}
+
+function rowsOf(text: string, delimiter: string): CsvCell[][] {
+  const parser = new CsvParser({ delimiter, quote: '"', nullString: '' })
+  const rows = parser.push(text)
+  try {
+    return [...rows, ...parser.end()]
+  } catch {
+    return rows // cut within quotes
   }
-  return count
 }
 
 /**

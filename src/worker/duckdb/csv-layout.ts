@@ -2,12 +2,10 @@
 // columns have? Nothing is taken for a comment, since #N/A and #1 begin rows of data.
 
 import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
-import { detectHeader } from '../../shared/imports/detect-csv'
+import { detectDelimiter, detectHeader } from '../../shared/imports/detect-csv'
 import { valueKind } from '../../shared/imports/value-kind'
 import type { TextHead } from './text-head'
 
-const DELIMITERS = [',', ';', '\t', '|']
-const DELIMITER_LENGTH = 32 * 1_024
 const COMPARED_ROWS = 200
 const MOST_LINES_ABOVE = 50
 
@@ -30,12 +28,13 @@ export function csvLayout(
   knownDelimiter?: string,
 ): CsvLayout | undefined {
   const told = /^sep=(.)\r?\n/i.exec(text) // a line for spreadsheets
-  const beginning = text.slice(0, DELIMITER_LENGTH)
-  const isAll = isWhole && beginning.length === text.length
   const delimiter =
     told?.[1] ??
     knownDelimiter ??
-    bestDelimiter((tried) => csvRows({ text: beginning, isWhole: isAll }, quoting, tried))
+    detectDelimiter(text, (beginning, tried) => {
+      const isAll = isWhole && beginning.length === text.length
+      return csvRows({ text: beginning, isWhole: isAll }, quoting, tried).rows
+    })
   const { rows, lines } = csvRows({ text, isWhole }, quoting, delimiter)
   const start = told ? 1 : tableStart(rows)
   const table = rows.slice(start)
@@ -77,39 +76,6 @@ export function csvRows(
 /** Quotes within quotes as our parser knows them. */
 function withDoubledQuotes(text: string): string {
   return text.replace(/\\(.)/gs, (_, next) => (next === '"' ? '""' : next))
-}
-
-/**
- * Returns the character that makes the most rows equally long. Cells in which another one is left count against
- * it, unless they are values: 1,5;2,5 holds two numbers.
- */
-function bestDelimiter(parse: (delimiter: string) => CsvRows): string {
-  let best = ','
-  let bestScore = 0
-  for (const delimiter of DELIMITERS) {
-    const rows = parse(delimiter).rows.slice(0, COMPARED_ROWS)
-    const width = usualWidth(rows)
-    if (width < 2) continue
-    const others = DELIMITERS.filter((other) => other !== delimiter)
-    const table = rows.filter((row) => row.length === width)
-    const cells = table.flat()
-    const unseparated = cells.filter(
-      (cell) => cell && others.some((other) => cell.includes(other)) && valueKind(cell) === 'text',
-    )
-    const score = table.length / rows.length - unseparated.length / cells.length
-    if (score > bestScore) {
-      best = delimiter
-      bestScore = score
-    }
-  }
-  return best
-}
-
-/** The length that most rows have, of those with several cells. */
-function usualWidth(rows: readonly (readonly CsvCell[])[]): number {
-  const counts = new Map<number, number>()
-  for (const { length } of rows) if (length > 1) counts.set(length, (counts.get(length) ?? 0) + 1)
-  return [...counts].sort(([, count], [, other]) => other - count)[0]?.[0] ?? 1
 }
 
 /**

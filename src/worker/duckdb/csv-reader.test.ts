@@ -53,6 +53,7 @@ test.each<[string, string, string?]>([
   ['a last row that is longer', `a,b\n${many('x,y\n')}x,y,z\n`],
   ['short rows beside line breaks in quotes', 'a,b,c\nx\ny,"1\r\n2"\n'],
   ['lines that end in several ways', 'a,b\nx,"p, q"\r\ny,z\r\n'],
+  ['one column of texts, a few with a tab', 'text\na\tb\nc d\ne\n'],
   ['quotes that are none', 'a\tb\n"hello" he said\tx\n5" pipe\ty\n', '\t'],
 ])('loses nothing of %s', async (_, content, delimiter = ',') => {
   const isQuoted = !content.includes('he said')

@@ -63,7 +63,7 @@ test('cells of every kind, a new row and a deleted one are saved together', asyn
   await press('ArrowDown', 'Tab', 'F2')
   await editor('seen').getByLabel('Date and time').fill('2027-01-02T10:26:31.123')
   await press('Tab')
-  await expect.poll(() => cell(1, 'seen').textContent()).toBe('2027-01-02 10:26:31.123456+00')
+  await expect.poll(() => cell(1, 'seen').textContent()).toBe('2027-01-02 10:26:31.123456')
   await press('F2', 'f', 'Tab', 'F2')
 
   await editor('doc').getByRole('tab', { name: 'Tree' }).click()

@@ -65,6 +65,9 @@ test('pages through the keys of all nodes, and deletes them wherever they are', 
   ])
   expect((await worker.ask('redisAnalyze', {})).result.scanned).toBe(300)
 
+  const named = (await worker.ask('redisScan', { match: 'key:7' })).result
+  expect(named.keys.map(({ key }) => key)).toEqual(['key:7'])
+
   const { result } = await worker.ask('redisBulkDelete', { keys: found.slice(0, 100) })
   expect(result.deleted).toHaveLength(100)
   const byPattern = { match: 'key:*', dryRun: false }

@@ -7,7 +7,7 @@ import type { RedisBulkDeleteResult, RedisPatternDeleteResult } from '../../shar
 import { isLost, keyWord, send, sendAll, type Outcome, type RedisClient } from './commands'
 import { isRefusal } from './is-refusal'
 import { requireNodeOf } from './node-state'
-import { scanStep } from './scan-keys'
+import { growingSteps } from './scan-keys'
 
 const SCAN_COUNT = 1_000
 const SAMPLE_KEYS = 20
@@ -60,11 +60,12 @@ export async function findKeys(
   stop: AbortSignal,
 ): Promise<FoundKeys> {
   const found = new Set<string>() // a scan may name a key more than once
+  const nextStep = growingSteps({ match, count: SCAN_COUNT })
   for (const node of nodes) {
     let cursor = '0'
     do {
       if (stop.aborted) return { keys: [...found], capped: true }
-      const step = await scanStep(node, cursor, { match, count: SCAN_COUNT })
+      const step = await nextStep(node, cursor)
       cursor = step.cursor
       for (const key of step.keys) found.add(key)
       const isOver = cursor === '0' && node === nodes.at(-1)

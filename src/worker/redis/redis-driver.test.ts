@@ -12,6 +12,7 @@ import { servers } from '../../../tests/support/servers'
 import { startWorker, type TestWorker } from '../../../tests/support/worker'
 import { tokenizeRedisCommands } from '../../workbench/redis/cli/tokenize-redis-commands'
 import type { RedisGetKeyOpts, RedisStreamPage } from '../../shared/redis/records'
+import { displayRedisKey, encodeKey } from '../../shared/redis/wire-key'
 import type { RedisWriteOp } from '../../shared/redis/write-op'
 
 const database = '1'
@@ -142,6 +143,32 @@ test('a search in a large set takes few round trips, and can be stopped', async 
   const search = getKey('large', { match: 'none' })
   await worker.ask('redisCancel', {})
   expect(await search).toMatchObject({ nextCursor: expect.stringMatching(/^[1-9]/) as string })
+})
+
+test('one key among many is found in a few round trips, also by its exact name', async () => {
+  for (let start = 0; start < 100_000; start += 20_000) {
+    const pairs = Array.from({ length: 20_000 }, (_, index) => [`user:${start + index}`, ''])
+    await redis.mset(...pairs.flat())
+  }
+  await redis.set(bytes, '1', 'EX', 100)
+  await redis.set('a*b', '1')
+  const scan = async (match: string, type?: string) => {
+    const page = { match, type, count: 500, minResults: 200, budgetMs: 30_000 }
+    const { keys, iterations, cursor } = (await worker.ask('redisScan', page)).result
+    return { names: keys.map(({ key }) => key), iterations, cursor }
+  }
+  const rare = await scan('*:77777')
+  expect(rare).toMatchObject({ names: ['user:77777'], cursor: '0' })
+  expect(rare.iterations).toBeLessThan(60) // 200 in steps of 500
+  const atOnce = { iterations: 1, cursor: '0' }
+  expect(await scan('user:77777')).toEqual({ names: ['user:77777'], ...atOnce })
+  expect(await scan('user:77777', 'hash')).toEqual({ names: [], ...atOnce })
+  expect(await scan(String.raw`a\*b`)).toEqual({ names: ['a*b'], ...atOnce })
+  expect(await scan(displayRedisKey(encodeKey(bytes)))).toEqual({
+    names: [encodeKey(bytes)],
+    ...atOnce,
+  })
+  expect(await scan('user:none')).toEqual({ names: [], ...atOnce })
 })
 
 test('of what is large only a part is read', async () => {

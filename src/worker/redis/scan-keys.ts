@@ -4,7 +4,7 @@
 import type { Redis } from 'ioredis'
 import type { WorkerRequestOf } from '../../shared/protocol/worker-request'
 import type { RedisKeyMeta, RedisScanResult } from '../../shared/redis/records'
-import { encodeKey } from '../../shared/redis/wire-key'
+import { encodeKey, readEscapedKey } from '../../shared/redis/wire-key'
 import { keyWord, readAll, send, type Command, type Outcome } from './commands'
 import { nodeId } from './node-state'
 import { asBytes, asList, asNumber, asText } from './replies'
@@ -12,6 +12,8 @@ import { readScanPosition, writeScanPosition } from './scan-position'
 import { remainingMs, valueType } from './value-type'
 
 const BUDGET_MS = 1_500
+const LONGEST_STEP = 50_000
+const MOMENT_MS = 50 // for which a step may hold up the server
 
 type ScanRequest = Omit<WorkerRequestOf<'redisScan'>, 'kind' | 'id'>
 
@@ -19,7 +21,10 @@ export async function scanKeys(
   nodes: readonly Redis[],
   { cursor, match, count, type, db, minResults = 1, budgetMs = BUDGET_MS }: ScanRequest,
 ): Promise<RedisScanResult> {
+  const named = await findNamedKey(nodes, match, type)
+  if (named) return { cursor: '0', keys: named, scanned: named.length, iterations: 1, db }
   const ids = nodes.map(nodeId)
+  const nextStep = growingSteps({ match, count, type })
   const deadline = performance.now() + budgetMs
   const found = new Map<string, Redis>() // the node that each key lives on
   let position = readScanPosition(cursor, ids)
@@ -27,7 +32,7 @@ export async function scanKeys(
   let isDone: boolean
   do {
     const node = nodes[position.node]!
-    const step = await scanStep(node, position.cursor, { match, count, type })
+    const step = await nextStep(node, position.cursor)
     iterations++
     for (const key of step.keys) if (!found.has(key)) found.set(key, node)
     const isNodeDone = step.cursor === '0'
@@ -51,12 +56,37 @@ export interface ScanStepOptions {
   readonly type?: string | undefined
 }
 
+/**
+ * Returns a function that sends one call of SCAN. Where little matches, the steps grow: over a slow connection, a
+ * million keys would take a minute otherwise.
+ */
+export function growingSteps({ match, count, type }: ScanStepOptions) {
+  let size = count
+  let fastestMs = Infinity // how long an answer is on its way
+  return async (node: Redis, cursor: string): Promise<ScanStep> => {
+    const start = performance.now()
+    const step = await scanStep(node, cursor, { match, count: size, type })
+    const tookMs = performance.now() - start
+    fastestMs = Math.min(fastestMs, tookMs)
+    const isRare = step.keys.length < size / 16
+    if (!isRare) size = count
+    else if (tookMs - fastestMs < MOMENT_MS) size = Math.min(2 * size, LONGEST_STEP)
+    else if (tookMs - fastestMs > 2 * MOMENT_MS) size = Math.max(count, Math.round(size / 2))
+    return step
+  }
+}
+
+interface ScanStep {
+  readonly cursor: string
+  readonly keys: string[]
+}
+
 /** One call of SCAN, with the keys in their wire form. */
 export async function scanStep(
   node: Redis,
   cursor: string,
   { match, count, type }: ScanStepOptions,
-): Promise<{ cursor: string; keys: string[] }> {
+): Promise<ScanStep> {
   const [next, keys] = asList(
     await send(node, [
       ...(['SCAN', cursor] as const),
@@ -66,6 +96,44 @@ export async function scanStep(
     ]),
   )
   return { cursor: asText(next), keys: asList(keys).map((key) => encodeKey(asBytes(key))) }
+}
+
+/**
+ * Asks directly for the key that a pattern without wildcards names. Undefined when the pattern has some, or when no
+ * server could say whether the key is there.
+ */
+async function findNamedKey(
+  nodes: readonly Redis[],
+  pattern: string | undefined,
+  wantedType: string | undefined,
+): Promise<RedisKeyMeta[] | undefined> {
+  const name = pattern && literalOf(pattern)
+  if (!name) return undefined
+  const names = new Set([name, readEscapedKey(pattern) ?? name]) // a key that is no text is listed with escapes
+  const found: RedisKeyMeta[] = []
+  for (const key of names) {
+    const questions: Command[] = [
+      ['TYPE', keyWord(key)],
+      ['PTTL', keyWord(key)],
+    ]
+    // On a cluster, only the server that has the key answers, and the others name it.
+    const outcomes = await Promise.all(nodes.map((node) => readAll(node, questions)))
+    const answer = outcomes.find(([type]) => type && !type[0])
+    if (!answer) return undefined
+    const type = asText(answer[0]![1])
+    const isWanted = !wantedType || type.toLowerCase() === wantedType.toLowerCase()
+    if (type !== 'none' && isWanted) {
+      found.push({ key, ...readTypeAndTime(...answer), sizeBytes: null })
+    }
+  }
+  return found
+}
+
+/** Returns the only text that a pattern matches; undefined when it has wildcards. */
+function literalOf(pattern: string): string | undefined {
+  const parts = pattern.match(/\\[^]|[^*?[]/g) ?? []
+  if (parts.join('') !== pattern) return undefined
+  return parts.map((part) => (part.length > 1 ? part.slice(1) : part)).join('')
 }
 
 /** In the order in which they were found, without those that were deleted meanwhile. */

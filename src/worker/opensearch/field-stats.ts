@@ -39,6 +39,9 @@ export async function readFieldStats(
 /** A field that no mapping lists is tried all the same. */
 function planOf(field: string, mapped: MappedField | undefined): Plan {
   const type = mapped?.type ?? null
+  if (mapped?.isNested) {
+    return { field, type, refusal: 'fields of nested objects are not counted here' }
+  }
   if (type === 'text') {
     const keyword = mapped?.multiFields.find((multiField) => multiField.type === 'keyword')
     if (keyword) return { field, type, path: `${field}.${keyword.name}` }

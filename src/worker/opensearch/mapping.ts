@@ -11,6 +11,7 @@ type Properties = Readonly<Record<string, unknown>>
 export interface MappedField {
   readonly type: string | null
   readonly multiFields: readonly { readonly name: string; readonly type: string | null }[]
+  readonly isNested: boolean // its objects are documents of their own, which an ordinary search passes over
 }
 
 export async function readMapping(
@@ -52,12 +53,14 @@ export function flattenMappingProps(
   properties: Properties,
   fields = new Map<string, MappedField>(),
   parent = '',
+  isNested = false,
 ): Map<string, MappedField> {
   for (const [name, property] of Object.entries(properties)) {
     if (!isRecord(property)) continue
     const path = parent + name
-    fields.set(path, { type: typeOf(property), multiFields: multiFieldsOf(property) })
-    flattenMappingProps(propertiesOf(property), fields, `${path}.`)
+    const type = typeOf(property)
+    fields.set(path, { type, multiFields: multiFieldsOf(property), isNested })
+    flattenMappingProps(propertiesOf(property), fields, `${path}.`, isNested || type === 'nested')
   }
   return fields
 }

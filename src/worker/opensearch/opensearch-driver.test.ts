@@ -315,6 +315,7 @@ test('field statistics: each field on its own', async () => {
     at: { type: 'geo_point' },
     ok: { type: 'boolean' },
     day: { type: 'date' },
+    items: { type: 'nested', properties: { lot: { properties: { sku: { type: 'keyword' } } } } },
   }
   const counted = (value: number, ...buckets: object[]) => ({
     aggregations: { card_0: { value }, top_0: { buckets } },
@@ -331,7 +332,7 @@ test('field statistics: each field on its own', async () => {
       ],
     }),
   ])
-  const fields = ['title', 'note', 'at', 'ok', 'gone', 'day']
+  const fields = ['title', 'note', 'at', 'ok', 'gone', 'day', 'items.lot.sku']
   const stats = await driver.fieldStats({ index: 'logs', fields, queryString: 'level:error' })
   expect(stats).toMatchObject([
     { cardinality: 42, topValues: [{ value: 'a', count: 3 }], aggField: 'title.raw' },
@@ -340,6 +341,7 @@ test('field statistics: each field on its own', async () => {
     { topValues: [{ value: 'true', count: 9 }], aggField: null, error: null },
     { field: 'gone', type: null, error: 'no such field' },
     { isTime: true, topValues: [{ value: '1700000000000' }] },
+    { cardinality: null, error: 'fields of nested objects are not counted here' },
   ])
   const lines = cluster
     .lastAsked(/_msearch/)!

@@ -7,7 +7,7 @@ import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { ipc } from '../../base/ipc'
 import { refreshChangedSchema } from '../query/run-statements'
 import { executingTabId, sendForTab } from '../query/primary-requests'
-import { droppedTables, findLostReferences } from '../safe-mode/lost-references'
+import { clearedTables, findLostReferences } from '../safe-mode/lost-references'
 import { safeRunPending } from '../safe-run/safe-run-state'
 import { SAFE_RUN_BLOCKED_NOTE } from '../safe-run/safe-run-slice'
 import { runsAsSafeRun } from '../safe-run/should-auto-safe-run'
@@ -166,8 +166,8 @@ export async function runCell(id: string): Promise<void> {
 async function mayLoseReferences(sql: string): Promise<boolean> {
   const { activeConfig, txnState } = useSession.getState()
   if (activeConfig?.engine !== 'sqlite') return false
-  const dropped = droppedTables(sql, { isInTransaction: txnState !== 'none' })
-  return findLostReferences(dropped).then(
+  const cleared = clearedTables(sql, { isInTransaction: txnState !== 'none' })
+  return findLostReferences(cleared).then(
     (lost) => lost.length > 0,
     () => true, // the tab says why it could not be read
   )

@@ -18,6 +18,10 @@ test.each([
   ["Can't parse value [Open], expected [true] or [false]", /\[true\] or \[false\]$/],
   ['Ann (ann@x.io) in Ulm still owes 4711', /^\*\*\*/], // of a trigger
   ['Could not read "Open', /^Could not read/], // cut
+  [
+    'DETAIL: Partition key of the failing row contains (town) = (open).',
+    /contains \(town\) = \*\*\*\.$/,
+  ],
   ['Cannot parse date here: open: Cannot parse Date from String', /^Cannot parse date here: \*/],
   [
     'Could not parse string "open"\nopen\n^\nError: Expected a number',
@@ -44,6 +48,10 @@ test.each([
     'Unknown expression identifier `totl` in scope SELECT o.totl FROM ordrs AS o. (UNKNOWN_IDENTIFIER)',
   ],
   ['value too long for type character varying(20)'],
+  [
+    'Cannot delete or update a parent row: a foreign key constraint fails (`orders`, CONSTRAINT `orders`)',
+  ],
+  ['could not determine data type of parameter $1'],
 ])('what the user wrote, and the names of the schema, stay: %s', (error) => {
   const sql = "SELECT o.totl FROM ordrs o WHERE name = 'Open door' AND sum(name) > 1"
   expect(errorForModel(error, [sql, 'orders'])).toBe(error)

@@ -42,7 +42,7 @@ export function errorForModel(error: string, released: readonly (string | undefi
 
 /** Such as: `Original Line: 1,Ann,hunter2` and `JSON data, line 1: {"pin":…`. A statement is copied in the same way. */
 const COPIED_LINE =
-  /^(.{0,200}?(?<!\bon )\b(?:line|row|record|input|text|document)(?: \d+)?(?:, column [^\s:]+)?: )(.+)$/gim
+  /^(.{0,200}?(?<!\b(?:on|child|parent) )\b(?:line|row|record|input|text|document)(?: \d+)?(?:, column [^\s:]+)?: )(.+)$/gim
 
 /**
  * Values that stand without quotes may consist of ordinary words: what ClickHouse cannot parse, a wrong regular
@@ -50,6 +50,7 @@ const COPIED_LINE =
  */
 const BARE_VALUES = [
   /(cannot parse (?:date|datetime|time|uuid|ipv[46])(?: here)?:? )(?!from\b)(.+?)(?=: cannot parse)/gi,
+  /(failing row contains \(.+?\) = )(\(.+\))/gi,
   /(cannot compile re2: )(.+)(?=, error:)/gi,
   /((?:(?:missing|unexpected) [\])]|operator|escape sequence|class range|group name|repetition size): )(.+?)(?=\. look at |$)/gim,
   /(^)(?!line \d+:)(.+)(?=\n *\^)/gim,
@@ -87,10 +88,10 @@ const OWN_QUOTES =
 
 /** A number only tells a place, such as a line of the statement. Elsewhere it may be a value. */
 const BEFORE_PLACE =
-  /\b(?:line|row|column|col|position|character|byte|code|sqlstate|statement \d+ of|statement|argument|varying|varchar|char|numeric|decimal)[\s:#(]{0,3}$/i
+  /\b(?:line|row|column|col|position|character|byte|code|sqlstate|statement \d+ of|statement|argument|parameter|varying|varchar|char|numeric|decimal)[\s:#(]{0,3}$/i
 
 function isWordOfErrors(piece: string, before: string): boolean {
-  if (/^\d+$/.test(piece)) return BEFORE_PLACE.test(before)
+  if (/^\$?\d+$/.test(piece)) return BEFORE_PLACE.test(before)
   const [word = ''] = piece.split(/['’]/, 1) // doesn't
   const parts = word.replace(/([a-z\d])([A-Z])/g, '$1_$2').split('_') // DateTime, CANNOT_PARSE_TEXT
   return isKnown(word) || parts.every(isKnown)

@@ -8,9 +8,9 @@ export const WORDS_OF_ERRORS: ReadonlySet<string> = new Set(
   acquire acquired acquiring acquisition across act action actions active activity actual add
   added adding addition additional address addresses adds adjust administrator advance affect
   affected affects after afterwards again against age agent agents aggregatable aggregate
-  aggregated aggregates aggregation ahead ai algorithm alias aliases aligned alignment alive all
+  aggregated aggregates aggregation aggregations ahead ai algorithm alias aliases aligned alignment alive all
   allocate allocated allocation allocations allocator allow allowed allows along already also
-  alter altered altering always ambiguous among amount amounts an analysed analysis analyze
+  alter altered altering alternatively always ambiguous among amount amounts an analysed analysis analyze
   analyzed analyzer and anonymous another answer answered answering answers any anymore anything
   app appear appears append appended appending appends applicable application applied applies
   apply applying appropriate approves approving approximate approximately arbitrary archive
@@ -28,13 +28,13 @@ export const WORDS_OF_ERRORS: ReadonlySet<string> = new Set(
   bug build building built bulk business busy busygroup but by byte bytes cache cached caches
   caching calculate calculated calculates calculation calendar call callback callbacks called
   calling calls can cancel canceled canceling cancelled candidate candidates cannot canonical cap
-  capacity capitals caps capture card cardinality carriage carry case cases cast casting casts
+  capacity capitals caps capture card cardinality carriage carry cascade case cases cast casting casts
   catalog catalogs caught cause caused causes centroid cert certain certificate chain challenge
   change changed changes changing channel channels char character characteristics characters chat
   chats check checked checking checkpoint checkpointing checkpoints checks checksum checksums
-  child children choose chosen chunk chunks cipher circuit circular class classes claude clause
+  child children choose chosen chunk chunks ci cipher circuit circular class classes claude clause
   clauses cleaning cleanup clear cleared clearly clears cli clickhouse clicks client clients clock
-  clone close closed closing cluster clusterblockexception clusters code codec codex coding
+  clone close closed closing cluster clusterblockexception clusters coalesce code codec codex coding
   collation collations collect collection collections colon column columns com combination combine
   combined come comma command commands comment comments commit committed committing common
   communication comparable compare compared comparison compatibility compatible compilation
@@ -53,7 +53,7 @@ export const WORDS_OF_ERRORS: ReadonlySet<string> = new Set(
   critical cross crossslot crypto csv cumulative current currently cursor custom cut cutoff cycle
   cyclic damaged data database databases datafile datatype date dates datetime datum day days db
   dd deadlock debug decides decimal decision declaration declarations declare declared decode
-  decoded decoding decompress decompressed decompression decreased decryption dedicated
+  decoded decoding decompress decompressed decompression decorrelate decreased decryption dedicated
   deduplicated deduplication deep default defaults define defined definer definition definitions
   delay delayed delete deleted deletes deleting deletion delimited delimiter delta denied depend
   dependencies dependency dependent depending depends deprecated depth derive derived derives
@@ -86,7 +86,7 @@ export const WORDS_OF_ERRORS: ReadonlySet<string> = new Set(
   flag flags flat flatten flight float floating flow flush flushed flushing fold folding follow
   followed following follows footer for forbidden force forced forces forcing foreign forget forks
   form format formats formatted formatting forward found fourth fraction fractional frame free
-  freed freezing frequently from frozen fsync full fully function functions further future g
+  freed freezing frequently from frozen fsync full fully function functionally functions further future g
   garbage gather gave general generate generated generates generating generation generator generic
   geometries geometry get gets getting gif give given gives glob global globally go gone got
   grammar grant granted greater grid group grouped grouping groups growth guarantee guaranteed
@@ -105,7 +105,7 @@ export const WORDS_OF_ERRORS: ReadonlySet<string> = new Set(
   inserted inserting insertion inserts inside install installed installing instance instead
   instruction instructions insufficient int integer integers integral integrity intended interface
   intermediate internal internally interpret interpreting interrupted interval intervals into
-  intrinsic invalid invalidate invalidated invent inverse invisible invocation invoke invoked
+  intrinsic invalid invalidate invalidated invent inverse inverted invisible invocation invoke invoked
   involved io is isn isolation issue it item iteration iterator its itself job jobs join joins
   jpeg json jsonb jsonpath just keep keeper keeps kept kerberos kernel ketrel key keys keyspace
   keyword kills kind know known label labels lacks lambda language large larger largest last
@@ -128,15 +128,15 @@ export const WORDS_OF_ERRORS: ReadonlySet<string> = new Set(
   moving ms much multi multidimensional multipart multiple multiply multirange multixact must
   mutation mutations mutual mysql n na name named names namespace nanoseconds narrow native near
   nearest necessary need needed needs negative neither nested nesting net network never new newer
-  newline newly next nil no noauth node nodes nogroup non nonce none noperm nor noreplicas normal
+  newline newly next nil no noauth node nodes nogroup non nonaggregated nonce none noperm nor noreplicas normal
   normalization normalized normally noscript not notation note notes nothing notices notifications
   now ntile null nullable nullptr nulls num number numbers numeric obey object objects obtain
   obtained occur occurred occurrences occurring occurs odd of off official offset offsets oid old
   older oldest ollama omit omitted on once one ones ongoing online only op opcode open opened
   opening opensearch operand operands operate operating operation operations operator operators
-  optimal optimization optimize optimizer option optional options or order ordered ordering orders
+  optimal optimised optimization optimize optimizer option optional options or order ordered ordering orders
   ordinal ordinary org origin original originally orphan other others otherwise our ours out
-  outdated outer output outputs outside over overflow overflows overlap overlaps overlay override
+  outdated outer outfile output outputs outside over overflow overflows overlap overlaps overlay override
   overwrite overwrites own owned owner ownership owns packed packet packets padding page pages
   pair pairs parallel parameter parameterized parameters parent parenthesis parquet parse parsed
   parser parsing part partial partially participating partition partitioned partitioning
@@ -176,7 +176,7 @@ export const WORDS_OF_ERRORS: ReadonlySet<string> = new Set(
   resulted resulting results resume retained retried retries retrieve retrieved retry retrying
   return returned returning returns reuse reveal reverse review reviews revoke rewrite rewrites
   rewriting rewritten right rights role roles roll rollback rolled rolling room root rotation
-  round rounded rounds routine routing row rowid rows rule rules run running runs runtime safe
+  round rounded rounds routine routing row rowid rows rule rules run running runs runtime s safe
   safely safety said same sample samples sampling satisfied satisfy save saved savepoint say says
   scalar scalars scale scan scanned scanner scanning scans schedule scheduled scheduler scheduling
   schema schemas scheme scope score script scripts search second secondary seconds secret secrets
@@ -184,7 +184,7 @@ export const WORDS_OF_ERRORS: ReadonlySet<string> = new Set(
   selected selecting selection selects self semicolons send sender sending sends sense sent
   sentence sentinel separate separated separator separators sequence sequences sequential serial
   serializable serialization serialize serialized serializing series server servers service
-  session sessions set sets setting settings setup several shadow shard shards shared shares
+  session sessions set sets setting settings setup several shadow shard shards shared sharelock shares
   sharing sheet sheets shell shift short shorter should shouldn show showing shown shows shredded
   shut shutdown shutting sibling side sidebar sign signal signature signed significant similar
   similarity simple simultaneous simultaneously since single sink size sized sizes skip skipped
@@ -214,11 +214,11 @@ export const WORDS_OF_ERRORS: ReadonlySet<string> = new Set(
   turns twice two txt type typed types typically uint unable unaligned unambiguously unanswered
   unary unavailable uncommitted uncompressed unconditional undefined under underflow underlying
   undo undoing undone unencrypted unexpected unexpectedly unfinished unhandled unicode
-  unimplemented uninitialized union unique unit units unix unknown unless unlink unloads unlogged
+  unimplemented uninitialized uninverting union unique unit units unix unknown unless unlink unloads unlogged
   unnamed unparsed unqualified unquoted unreachable unrecognized unreserved unsafe unsigned
   unsupported unterminated until unused unusual up updatable update updated updates updating
   upgrade upgrading upper uppercase uri usage use used useful user username users uses using
-  usually utf uuid vacuum vacuuming valid validate validated validation validity value values var
+  usually utf utf8mb4 uuid vacuum vacuuming valid validate validated validation validity value values var
   varchar variable variables variadic variance variant variants varying vector vectorize vectors
   verification verify version versions vertex very via view viewer views violated violates
   violation virtual visible volatile volume vs wait waiting waits wal walks want wants warning

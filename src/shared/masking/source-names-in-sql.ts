@@ -271,9 +271,16 @@ class Sources {
       this.#pivoted === undefined &&
       branches.every(({ items, isOpen }) => {
         const isCounted = !isOpen && items.length === count && !items.some(({ isStar }) => isStar)
-        return isCounted && items[index]!.sources.length === 0
+        return isCounted && items[index]!.sources.every(({ name }) => this.#namesCount(name))
       })
     )
+  }
+
+  /** Whether a subquery gives this name to a value that comes from no column, and no table has such a column. */
+  #namesCount(name: string): boolean {
+    const lower = name.toLowerCase()
+    const areTablesKnown = this.used !== undefined && this.used.tables.length > 0
+    return areTablesKnown && !this.#columns.has(lower) && this.#named.get(lower)?.length === 0
   }
 
   #isWordOfSql(name: string): boolean {

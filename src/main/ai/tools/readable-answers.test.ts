@@ -51,6 +51,8 @@ const readable: Answers = {
   'SELECT team, count(*) AS n, sum(total) AS sales FROM members m JOIN bills b ON b.member_id = m.id GROUP BY team':
     '"team":"blue","n":3,"sales":47',
   'SELECT team, count(DISTINCT password) AS passwords FROM members GROUP BY team': '"passwords":1',
+  'WITH c AS (SELECT team, count(password) AS passwords FROM members GROUP BY team) SELECT passwords FROM c':
+    '"passwords":2',
   'SELECT team, sum(salary) AS cost FROM members GROUP BY team': '"cost":9422',
   'WITH big AS (SELECT member_id, sum(total) AS spent FROM bills GROUP BY member_id) SELECT name, spent FROM members JOIN big ON big.member_id = members.id ORDER BY spent DESC':
     '"name":"Ada","spent":42',
@@ -75,6 +77,8 @@ const masked: Answers = {
   'SELECT name FROM members UNION ALL SELECT nickname FROM members': '•••',
   "SELECT coalesce(nickname, '') AS a, coalesce(salary, 0) AS b FROM members":
     '"a":"Z•••","b":"4•••"',
+  'WITH c AS (SELECT count(*) AS password FROM bills) SELECT m.password FROM members m, c':
+    '"password":"•••"',
   'SELECT salary * 1 AS pay FROM members': '"pay":"4•••"',
   'SELECT * FROM (SELECT * FROM members) x': '"nickname":"Z•••"',
   "SELECT a.n FROM (SELECT concat(password, '') AS n FROM members) a": '"n":"•••"',

@@ -106,7 +106,13 @@ export function createEntityActions({ tell, confirm }: TreeFeedback) {
       const columns = starOf(session().schema, schema, name, dialect)
       const sql = `SELECT ${columns} FROM ${qualified(schema, name, dialect)}`
       attempt(async () => {
-        const saved = await ipc.export.save({ format, defaultPath: name, columns: [], sql })
+        const saved = await ipc.export.save({
+          format,
+          defaultPath: name,
+          columns: [],
+          sql,
+          isOfTable: true,
+        })
         if (!saved.ok) return undefined
         const file = pathLabel(session().settings.presentationMode, saved.filePath)
         return `Exported ${saved.rowCount.toLocaleString()} rows to ${file}`

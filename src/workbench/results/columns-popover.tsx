@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
-import { PointerTool } from '../ui/pointer-tool'
+import { OptionButton } from '../ui/option-button'
 import { OptionDetail, SearchList } from '../ui/search-list'
 import type { ToolProps } from './tool-props'
 import { shownName, useToolColumns } from './tool-columns'
@@ -70,7 +70,7 @@ export function ColumnsPopover({ tab, result }: ToolProps) {
         isChosen={({ name }) => !hiddenColumns.has(name)}
         onChoose={({ name }) => session.toggleColumnHidden(name)}
       >
-        {(column) => {
+        {(column, isHighlighted) => {
           const isHidden = hiddenColumns.has(column.name)
           const isPinned = stickyColumns.has(column.name)
           const PinIcon = isPinned ? PinOff : Pin
@@ -83,17 +83,19 @@ export function ColumnsPopover({ tab, result }: ToolProps) {
                 {shownName(column)}
               </span>
               <OptionDetail>{column.type}</OptionDetail>
-              {isPinned && <span className="sr-only">pinned</span>}
-              <PointerTool
-                tip={isPinned ? 'Unpin column' : 'Pin column (sticky left)'}
+              <OptionButton
+                label={isPinned ? 'Unpin column' : 'Pin column'}
+                title={isPinned ? 'Unpin column' : 'Pin column (sticky left)'}
+                isPressed={isPinned}
+                isHighlighted={isHighlighted}
                 onPress={() => session.toggleStickyColumn(column.name)}
                 className={cn(
-                  '-mr-1 flex size-5 items-center justify-center',
+                  '-mr-1 flex size-5 items-center justify-center rounded-xs outline-none focus-visible:shadow-focus',
                   !isPinned && 'opacity-45',
                 )}
               >
                 <PinIcon className="size-3" />
-              </PointerTool>
+              </OptionButton>
             </>
           )
         }}

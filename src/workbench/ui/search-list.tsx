@@ -16,7 +16,7 @@ export interface SearchListProps<Item> {
   textOf: (item: Item) => string // what the search looks at
   search?: (items: readonly Item[], typed: string, textOf: (item: Item) => string) => Item[]
   onChoose: (item: Item) => void
-  children: (item: Item) => ReactNode // the content of a row
+  children: (item: Item, isHighlighted: boolean) => ReactNode // the content of a row
   titleOf?: (item: Item) => string
   isChosen?: (item: Item) => boolean
   startsAtChosen?: boolean // so that Enter keeps it
@@ -131,7 +131,7 @@ export function SearchList<Item>({
             data-highlighted={start + offset === current || undefined}
             className="group/option flex h-6 items-center gap-2 rounded-xs px-2 data-highlighted:bg-accent-fill data-highlighted:text-white"
           >
-            {children(item)}
+            {children(item, start + offset === current)}
           </div>
         ))}
         <div style={{ height: (found.length - start - drawn.length) * ROW_PX }} />

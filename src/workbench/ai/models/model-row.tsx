@@ -4,7 +4,7 @@ import type { AiProvider } from '../../../shared/settings/settings-shape'
 import { Badge } from '../../ui/badge'
 import { cn } from '../../ui/cn'
 import { Kbd } from '../../ui/kbd'
-import { PointerTool } from '../../ui/pointer-tool'
+import { OptionButton } from '../../ui/option-button'
 import { kbd } from '../../ui/shortcut'
 import { toggleFavorite } from './choose-model'
 import { isAgent } from './current-model'
@@ -16,13 +16,14 @@ export interface ModelRowProps {
   provider: AiProvider
   isCurrent: boolean
   isFavorite: boolean
+  isHighlighted: boolean
   digit: number | undefined // chooses it, with Mod
   now: number // milliseconds
 }
 
 const quiet = 'text-fg-2 group-aria-selected:text-inherit'
 
-export function ModelRow({ model, provider, isCurrent, isFavorite, digit, now }: ModelRowProps) {
+export function ModelRow({ model, provider, isCurrent, digit, now, ...row }: ModelRowProps) {
   const ofAgent = isAgent(provider)
   const isMarkedNew = ofAgent ? model.badge === 'new' : isNew(model, now)
   return (
@@ -57,7 +58,7 @@ export function ModelRow({ model, provider, isCurrent, isFavorite, digit, now }:
           {kbd(String(digit))}
         </Kbd>
       )}
-      {provider === 'openrouter' && <FavoriteButton model={model} isFavorite={isFavorite} />}
+      {provider === 'openrouter' && <FavoriteButton model={model} {...row} />}
     </>
   )
 }
@@ -95,17 +96,26 @@ function RowBadge(badge: Parameters<typeof Badge>[0]) {
   )
 }
 
-function FavoriteButton({ model, isFavorite }: { model: AiModelSchema; isFavorite: boolean }) {
+function FavoriteButton({
+  model,
+  isFavorite,
+  isHighlighted,
+}: Pick<ModelRowProps, 'model' | 'isFavorite' | 'isHighlighted'>) {
   return (
-    <PointerTool
-      tip={isFavorite ? 'Remove from favourites' : `Add to favourites (${kbd('D')})`}
+    <OptionButton
+      label={
+        isFavorite ? `Remove ${model.name} from favourites` : `Add ${model.name} to favourites`
+      }
+      title={isFavorite ? 'Remove from favourites' : `Add to favourites (${kbd('D')})`}
+      isPressed={isFavorite}
+      isHighlighted={isHighlighted}
       onPress={() => toggleFavorite(model.id)}
       className={cn(
-        'flex size-5.5 shrink-0 items-center justify-center rounded-xs hover:bg-white/20',
+        'flex size-5.5 shrink-0 items-center justify-center rounded-xs outline-none hover:bg-white/20 focus-visible:shadow-focus',
         isFavorite ? quiet : 'opacity-0 group-aria-selected:opacity-100',
       )}
     >
       <Star className={cn(isFavorite && 'fill-current')} />
-    </PointerTool>
+    </OptionButton>
   )
 }

@@ -43,6 +43,7 @@ function HeaderCell({
   return (
     <div
       role="columnheader"
+      aria-label={col.name || '?column?'} // without the names of its buttons
       aria-colindex={position + 2}
       aria-sort={direction && (direction === 'asc' ? 'ascending' : 'descending')}
       title={`${col.name || '?column?'} — ${col.dataTypeName}${pinned}`}

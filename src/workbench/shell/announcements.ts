@@ -94,7 +94,7 @@ function connectionChange(session: Session, previous: Session): Announcements {
 }
 
 function commitFailure(session: Session, previous: Session): Announcements {
-  const message = session.pendingEditsError?.message
-  if (!message || message === previous.pendingEditsError?.message) return {}
-  return { alert: `Commit failed: ${spoken(message)}` }
+  const { pendingEditsError: failure } = session
+  if (!failure || failure === previous.pendingEditsError) return {} // a second one may say the same
+  return { alert: `Commit failed: ${spoken(failure.message)}` }
 }

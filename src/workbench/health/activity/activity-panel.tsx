@@ -49,6 +49,9 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
   const shown = filterSessions(sessions, filter)
   const selectedIndex = shown.findIndex(({ pid }) => pid === selected)
 
+  /** A second click on the selected session clears the selection. */
+  const select = (id: HolderId) => setSelected((selected) => (selected === id ? null : id))
+
   function askToEnd(mode: SessionEnding['mode'], session: ServerSession) {
     const { pid, query } = session
     const { activeConfig: connection } = useSession.getState()
@@ -117,7 +120,7 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
         </Notice>
       )}
       {sessions.some(({ canSeeAll }) => !canSeeAll) && <PartialView />}
-      <LockWaits {...{ graph, chain, selected, presenting }} onSelect={setSelected} />
+      <LockWaits {...{ graph, chain, selected, presenting }} onSelect={select} />
       {shown.length > 0 ? (
         <DataTable
           ariaLabel="Sessions"
@@ -128,7 +131,7 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
           fixedWidths
           selectedIndex={selectedIndex < 0 ? null : selectedIndex}
           isMarked={({ pid }) => chain.has(pid)}
-          onSelect={({ pid }) => setSelected(pid)}
+          onSelect={({ pid }) => select(pid)}
         />
       ) : (
         <NoSessions isReading={!readAt && error === null} isFiltered={sessions.length > 0} />

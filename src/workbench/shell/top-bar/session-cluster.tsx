@@ -1,4 +1,5 @@
 import { Database, Lock, Pencil } from 'lucide-react'
+import { runCommand } from '../../commands/run-command'
 import { shortcut } from '../../ui/shortcut'
 import { connectionEditRefusal } from '../../store/edits/edit-refusal'
 import { useSession } from '../../store/use-session'
@@ -7,7 +8,6 @@ import { ToolbarGroup } from '../../ui/toolbar-group'
 import { ConnectionSwitcher } from './connection-switcher'
 
 export function SessionCluster({ sql }: { sql: boolean }) {
-  const addTab = useSession((session) => session.addTab) // shows the tabs as well
   return (
     <ToolbarGroup>
       <EditModeLock />
@@ -19,7 +19,10 @@ export function SessionCluster({ sql }: { sql: boolean }) {
         }
       />
       {sql && (
-        <ToolbarButton label={`New SQL query (${shortcut('newTab')})`} onClick={addTab}>
+        <ToolbarButton
+          label={`New SQL query (${shortcut('newTab')})`}
+          onClick={() => runCommand('newTab')}
+        >
           SQL
         </ToolbarButton>
       )}

@@ -3,8 +3,8 @@ import { useEffect, useState } from 'react'
 import { ipc } from '../../base/ipc'
 import { Button } from '../../ui/button'
 import { Hint } from '../../ui/hint'
-import { relativeTime } from '../../ui/relative-time'
 import { useNow } from '../../ui/use-now'
+import { describeCheckedAt } from './describe-checked-at'
 import { describeUpdate } from './describe-update'
 import { useUpdate } from './use-update'
 
@@ -18,12 +18,13 @@ export function AboutRows() {
   useEffect(() => void ipc.app.meta().then(({ version }) => setVersion(version)), [])
 
   const isBusy = ['checking', 'available', 'downloading', 'downloaded', 'restarting']
-  const checked = lastCheckedAt === null ? 'not checked yet' : relativeTime(lastCheckedAt, now)
   return (
     <div className="flex flex-col gap-1 pl-34">
       <p className="tabular-nums">
         <strong className="font-semibold">Ketrel</strong> v{version ?? '—'}
-        <span className="ml-2 text-12 text-fg-2">Last checked: {checked}</span>
+        <span className="ml-2 text-12 text-fg-2">
+          Last checked: {describeCheckedAt(lastCheckedAt, now)}
+        </span>
       </p>
       <Hint role="status">{describeUpdate(status, version)}</Hint>
       <div className="flex flex-wrap gap-2 py-1">

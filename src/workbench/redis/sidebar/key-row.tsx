@@ -18,7 +18,6 @@ import { formatTtlShort } from '../time-texts'
 import type { KeyRow as Row } from './key-tree'
 
 const INDENT_PX = 12
-const CHEVRON_PX = 20 // with the gap after it
 const ROW_BUTTON = 'h-5 w-4 justify-center text-fg-3 hover:text-fg'
 
 // Created once, so that React skips them when a row takes over the elements of another.
@@ -88,7 +87,7 @@ function RowView(props: KeyRowProps) {
       title={name}
       onClick={onOpen}
       onContextMenu={onMenu}
-      style={{ paddingLeft: 6 + depth * INDENT_PX + (isFolder ? 0 : CHEVRON_PX) }}
+      style={{ paddingLeft: 6 + depth * INDENT_PX }} // a key has its icon where a folder has its arrow
       className={cn(
         sidebarRowClass(isActive || isChecked === true),
         'group/row gap-1 contain-strict',

@@ -8,6 +8,7 @@ import { IconButton } from '../ui/icon-button'
 import { markVarsReviewed, setVarsBarOpen } from './query-variables'
 import { useTabVariables } from './use-tab-variables'
 import { VariableField } from './variable-field'
+import { VariablesPreview } from './variables-preview'
 
 /** Asks for the values of the variables in the text before they are sent to the server. */
 export function VariablesBar() {
@@ -79,6 +80,7 @@ export function VariablesBar() {
             {attention}
           </span>
         )}
+        <VariablesPreview />
       </div>
       <Button type="submit" size="sm">
         <Play className="fill-accent text-accent" />

@@ -1,20 +1,47 @@
 import { ChevronDown, ChevronUp, Replace, X } from 'lucide-react'
-import type { KeyboardEvent, RefObject } from 'react'
+import {
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type RefObject,
+} from 'react'
 import { kbd } from '../ui/shortcut'
+import { cn } from '../ui/cn'
 import { IconButton } from '../ui/icon-button'
 import type { GridFind } from './use-grid-find'
 
-/** The field that finds a text in the grid. It lies over the rows, so that opening it moves nothing. */
+/**
+ * The field that finds a text in the grid. It lies over the rows, so that opening it moves nothing, and goes to
+ * the other end when it hides the match that it reports.
+ */
 export function FindBar({
   find,
   field,
+  matchElement,
   onReplace,
 }: {
   find: GridFind
+  matchElement: () => HTMLElement | undefined // of the match that it reports, while that is drawn
   field: RefObject<HTMLInputElement | null>
   onReplace?: () => void // without it, replacing is not offered
 }) {
   const { query, count, current, setQuery, step, close } = find
+  const bar = useRef<HTMLDivElement>(null)
+  const [isAtBottom, setAtBottom] = useState(false)
+
+  const leaveMatch = useEffectEvent(() => {
+    const match = matchElement()?.getBoundingClientRect()
+    const own = bar.current?.getBoundingClientRect()
+    if (!match || !own) return
+    const isCovered = match.right > own.left && match.top < own.bottom && match.bottom > own.top
+    if (isCovered) setAtBottom(!isAtBottom)
+  })
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => leaveMatch()) // once the grid has scrolled to the match
+    return () => cancelAnimationFrame(frame)
+  }, [query, current, count])
 
   function useKey(event: KeyboardEvent) {
     if (event.key === 'Enter') step(event.shiftKey ? -1 : 1)
@@ -26,8 +53,12 @@ export function FindBar({
 
   return (
     <div
+      ref={bar}
       role="search"
-      className="absolute top-8 right-4 z-30 flex h-8.5 items-center gap-1 rounded-md bg-raised pr-1 pl-2 shadow-popover"
+      className={cn(
+        'absolute right-4 z-30 flex h-8.5 items-center gap-1 rounded-md bg-raised pr-1 pl-2 shadow-popover',
+        isAtBottom ? 'bottom-4' : 'top-8',
+      )}
     >
       <input
         ref={field}

@@ -225,6 +225,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
         <FindBar
           find={find}
           field={findField}
+          matchElement={() => find.currentCell && grid.elementOf(find.currentCell)}
           {...(writable && { onReplace: () => replaceAll() })}
         />
       )}

@@ -35,6 +35,8 @@ export interface MonacoSqlEditorProps {
   hideOverviewRuler?: boolean
   /** Shows the text as a document to read: long lines wrap, nothing folds, and the caret's line is not marked. */
   isDocument?: boolean
+  /** For texts that may be one line of a megabyte. With the browser's edit context, each key takes up to a second there. */
+  hasLongLines?: boolean
   /** Marks what the migration linter finds. */
   checksMigration?: boolean
   ariaLabel?: string
@@ -81,6 +83,7 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     wordWrapOverride1: wrapsLines, // or long lines would wrap for screen readers, whatever the user chose
     folding: !isDocument,
     ...(isDocument && { lineDecorationsWidth: 21 }), // the room that folding marks keep elsewhere
+    editContext: !props.hasLongLines,
     renderLineHighlight: isDocument ? 'none' : 'line',
     overviewRulerLanes: hideOverviewRuler ? 0 : 2,
     ariaLabel: props.ariaLabel ?? 'SQL editor',

@@ -109,6 +109,7 @@ function LongTextArea({ text, setText }: Pick<TextFormProps, 'text' | 'setText'>
         ariaLabel="Value"
         languageId="plaintext"
         isDocument
+        hasLongLines
         value={withPlainBreaks(text)}
         onChange={(typed) => setText(keepLineBreaks(text, typed))}
         focusNonce={openedAt}

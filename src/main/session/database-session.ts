@@ -22,7 +22,7 @@ import type { WorkerSupervisor } from '../worker/worker-supervisor'
 import { ConnectionRecovery, type RecoverableSession } from './connection-recovery'
 import { prepareConnection } from './prepare-connection'
 import { SessionGate } from './session-gate'
-import { assertNothingLacks, noteHiddenUses, type Ask } from './lacking-state'
+import { assertNothingLacks, noteHiddenSettings, noteHiddenUses, type Ask } from './lacking-state'
 import { SessionSettings, type SessionSetting } from './session-settings'
 import type { StatementOrigin } from './statement-origin'
 import { isLostConnection, workerFailure } from './worker-failure'
@@ -328,6 +328,7 @@ export class DatabaseSession implements RecoverableSession {
       }
       for (const setting of lacking) settings.noteLacking(setting)
       if (engine === 'mysql') await noteHiddenUses(settings, set, this.#ask)
+      if (engine === 'postgres' && before) await noteHiddenSettings(settings, before, this.#ask)
     } catch (error) {
       this.#settings = before // for the next attempt
       throw error

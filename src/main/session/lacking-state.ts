@@ -69,6 +69,27 @@ export async function noteHiddenUses(
   }
 }
 
+/** Notes the functions of PostgreSQL that have left settings, temporary tables or locks in the session before. */
+export async function noteHiddenSettings(
+  settings: SessionSettings,
+  { calls }: SessionSettings,
+  ask: Ask,
+): Promise<void> {
+  if (calls.size === 0) return
+  const sql = `SELECT DISTINCT lower(proname) FROM pg_catalog.pg_proc
+    WHERE pronamespace <> 11 AND lower(proname) = ANY (string_to_array($1, ' ')) AND prosrc ~* $2`
+  for (const [name] of await askAgain(sql, [[...calls.keys()].join(' '), KEEPS_IN_SESSION], ask)) {
+    const request = calls.get(String(name))
+    if (request) settings.noteLackingCall(String(name), request)
+  }
+}
+
+const KEEPS_IN_SESSION = [
+  String.raw`\mset_config\s*\([^;]*\mfalse\s*\)`,
+  String.raw`\mcreate\s+((local|global)\s+)?temp(orary)?\s+(table|view)(?![^;]*\mon\s+commit\s+drop)`,
+  String.raw`\mpg_(try_)?advisory_lock`,
+].join('|')
+
 /** Returns the routines, tables and views by whose names a statement may run one of these, through others too. */
 async function namesThatLeadTo(routines: readonly Routine[], ask: Ask): Promise<string[]> {
   const found = new Set<string>()

@@ -127,6 +127,23 @@ test('nothing runs in a session that lacks a setting before the user has read so
   await expect(run(read)).resolves.toEqual([['7']])
 })
 
+test('what a function has set is missed once, until it is called again', async () => {
+  await run(`CREATE FUNCTION log_in(who text) RETURNS text LANGUAGE sql AS
+    $$ SELECT set_config('app.who', who, false) $$`)
+  await run(`CREATE FUNCTION one() RETURNS int LANGUAGE sql AS 'SELECT 1'`)
+  await run(`SELECT log_in('ann'), one()`)
+  await killServerSessions()
+  await expect.poll(() => session.isLost()).toBe(true)
+  await session.recoverFromLoss()
+  await expect(run('DELETE FROM visits')).rejects.toThrow(`before: SELECT log_in('ann')`)
+  await expect(run(`SELECT log_in('ann')`)).resolves.toEqual([['ann']])
+  await run('SELECT one()')
+  await connect()
+  await run('SELECT one()')
+  await killServerSessions()
+  await expect(run('SELECT 6')).resolves.toEqual([[6]])
+})
+
 test('a temporary table that is gone is missed by every statement that names it, and a lock once', async () => {
   await run('CREATE TABLE goods AS SELECT 1 AS id')
   await run('CREATE TEMP TABLE goods AS SELECT 2 AS id')

@@ -63,6 +63,8 @@ export class SessionSettings {
   #passing: readonly (SessionSetting | Savepoint)[] = []
   #txnState: TxnState = 'none'
 
+  /** The statements of the user that called functions of PostgreSQL, by the names of these. */
+  readonly #calls = new Map<string, SessionSetting['request']>()
   #hasRun = false // a statement of the user
   #hasCounted = false // one after which the functions that count rows answer for this session
   readonly #isSuccessor: boolean
@@ -79,6 +81,16 @@ export class SessionSettings {
   /** The settings that outlive the transaction that is open now. */
   get lasting(): readonly SessionSetting[] {
     return this.#lasting
+  }
+
+  get calls(): ReadonlyMap<string, SessionSetting['request']> {
+    return this.#calls
+  }
+
+  /** Notes that a function, which was called in the session before, had changed that one. */
+  noteLackingCall(name: string, request: SessionSetting['request']): void {
+    const setting = { request, name: CALL + name, isRepeatable: false, isOfPage: false }
+    this.noteLacking(setting, true)
   }
 
   /** Notes what could not be restored, or only as it was before other statements changed it. */
@@ -115,7 +127,11 @@ export class SessionSettings {
     const named = lacking.filter(isUsed).map(wordsOf)
     const last = values.map(({ usesLast }) => usesLast).filter((text) => text !== undefined)
     if (!this.#hasCounted) named.push(...last.map((text) => text.toUpperCase()))
-    const untold = lacking.filter(({ untold: by }) => (isOfUser ? by : by === 'anybody'))
+    const isSetAgain = ({ name, request: { sql } }: SessionSetting) =>
+      texts.some((text) => text === sql || (name.startsWith(CALL) && calledIn(text).includes(name)))
+    const untold = lacking.filter(
+      (one) => (isOfUser ? one.untold : one.untold === 'anybody') && !isSetAgain(one),
+    )
     this.#lasting = this.#lasting.map((one) =>
       untold.some(({ name }) => name === one.name)
         ? { ...one, untold: isOfUser ? undefined : 'user' }
@@ -144,6 +160,7 @@ export class SessionSettings {
 
     if (request.kind === 'query') {
       this.#noteVariables(request)
+      if (this.engine === 'postgres' && !request.internal) this.#noteCalls(request)
       this.#hasRun ||= !request.internal
       this.#hasCounted ||=
         !request.internal && (this.engine !== 'sqlite' || !isReplaySafeSql(sql, 'sqlite'))
@@ -172,6 +189,13 @@ export class SessionSettings {
     } else if (txnState === 'none' || ROLLS_BACK.has(skeletonKeyword(skeleton))) {
       this.#passing = []
     }
+  }
+
+  #noteCalls(request: SessionSetting['request']): void {
+    if (this.#calls.size > MOST_CALLS || isReplaySafeSql(request.sql, 'postgres')) return
+    const names = calledIn(request.sql)
+    for (const name of names) this.#calls.set(name.slice(CALL.length), request)
+    this.#lasting = this.#lasting.filter(({ name }) => !names.includes(name))
   }
 
   #noteVariables(request: SessionSetting['request']): void {
@@ -226,6 +250,14 @@ function textsOf(request: SentRequest): readonly string[] {
     default:
       return []
   }
+}
+
+/** The functions that a statement of PostgreSQL calls, as settings are named. */
+function calledIn(sql: string): string[] {
+  const skeleton = runSkeletonWithNames(sql, 'postgres')
+  return [...skeleton.matchAll(/(?<![\w$\u0080-\uffff])([\w$\u0080-\uffff]+)"? ?\(/g)].map(
+    ([, name]) => CALL + name!,
+  )
 }
 
 function isSetting(one: SessionSetting | Savepoint): one is SessionSetting {
@@ -341,6 +373,8 @@ function repeated({ sql, params }: SessionSetting['request']): SessionSetting['r
 const ALL = 'all' // of RESET ALL, which keeps tables and locks
 const DISCARDED = 'discarded'
 const HELD = 'held '
+const CALL = 'call '
+const MOST_CALLS = 1_000
 const NOT_OF_SESSION_MYSQL =
   /^set (?:global |persist|@@global|@@persist|password|default role|transaction |statement )/
 const NOT_OF_SESSION_POSTGRES = /^set (?:local|transaction|constraints) /

@@ -182,10 +182,7 @@ export class PostgresDriver implements SqlEngineDriver {
       const hear = (notice: Parameters<Notices['add']>[0]) => notices.add(notice)
       if (isChange) aux.client.on('notice', hear)
       try {
-        const hasServerNames = !isChange && !readsTables
-        const read = () => {
-          return readBounded(this.connection, aux, sql, params, { isOwn: true, hasServerNames })
-        }
+        const read = () => readBounded(this.connection, aux, sql, params, { isOwn: true })
         const result = await guarded(guard, read)
         const heard = notices.take()
         return {

@@ -43,9 +43,6 @@ test.each(['postgres15', 'postgres18'] as const)(
       await worker.ask('aiQuery', { sql: 'TABLE public.pets', maxRows: 5, reader: 'model' })
     }
     await worker.ask('pgNotify', { channel: 'news', payload: '' })
-    await worker.ask('sidebandQuery', {
-      sql: `SELECT count(*) FROM pg_class WHERE relname = 'pets'`,
-    })
     const folder = mkdtempSync(join(tmpdir(), 'ketrel-names-'))
     onTestFinished(() => rmSync(folder, { recursive: true }))
     const filePath = join(folder, 'pets.csv')

@@ -23,6 +23,7 @@ export type FixRun =
 
 const WAITS_FOR_NOBODY = /^(?:select|alter system)\b/i
 const REPEAT_CANCEL_MS = 500
+const REASON_TIMEOUT_MS = 15_000
 
 export interface FixRunOptions {
   readonly fix: HealthFix
@@ -56,7 +57,9 @@ export function useFixRun({ fix, connection, onStart, onEnd }: FixRunOptions) {
       if (reason !== undefined) {
         const refusal = refusalElsewhere(connection)
         if (refusal !== undefined) throw new Error(refusal)
-        const { rows } = await ipc.query.sideband(reason)
+        const { rows } = await ipc.query.sideband(reason, undefined, {
+          timeoutMs: REASON_TIMEOUT_MS,
+        })
         if (rows[0]?.[0] !== true) throw new Error(NO_LONGER_TRUE)
       }
       // One by one: PostgreSQL takes a VACUUM or a concurrent index build only by itself.

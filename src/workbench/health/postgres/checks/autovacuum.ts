@@ -34,7 +34,7 @@ export const autovacuum: PgCheck = {
 function settingFinding(row: CheckRow): HealthFinding | undefined {
   const turnOn = (setting: string) => ({
     label: `Enable ${setting}`,
-    sql: `ALTER SYSTEM SET ${setting} = on;\nSELECT pg_reload_conf();`,
+    sql: `ALTER SYSTEM SET ${setting} = on;\nSELECT pg_catalog.pg_reload_conf();`,
   })
   if (row.enabled !== 'on') {
     return {

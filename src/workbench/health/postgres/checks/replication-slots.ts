@@ -1,5 +1,6 @@
 // Does a replication slot keep the server from removing its old WAL?
 
+import { serverOperator } from '../../../../shared/engines/server-operator'
 import { singleQuoted } from '../../../../shared/engines/text-literals'
 import { isTrue, numberOrNull, textOf, type CheckRow } from '../../result/cell-values'
 import { sizeText } from '../../result/figures'
@@ -7,6 +8,7 @@ import { worstStatus, type HealthFinding } from '../../result/health-result'
 import type { PgCheck } from '../pg-check'
 
 const SEVERE_BYTES = 10 * 1024 ** 3
+const EQUALS = serverOperator('=')
 
 export const replicationSlots: PgCheck = {
   id: 'ov-slots',
@@ -44,9 +46,9 @@ function slotFinding(row: CheckRow): HealthFinding | undefined {
       action: {
         label: 'Drop slot',
         // Somebody may have read from it meanwhile.
-        sql: `SELECT pg_drop_replication_slot(slot_name) FROM pg_replication_slots
-WHERE slot_name = ${singleQuoted(name)} AND NOT active
-  AND restart_lsn ${row.restart_lsn ? `= ${singleQuoted(textOf(row.restart_lsn))}` : 'IS NULL'};`,
+        sql: `SELECT pg_catalog.pg_drop_replication_slot(slot_name) FROM pg_catalog.pg_replication_slots
+WHERE slot_name ${EQUALS} ${singleQuoted(name)} AND NOT active
+  AND restart_lsn ${row.restart_lsn ? `${EQUALS} ${singleQuoted(textOf(row.restart_lsn))}` : 'IS NULL'};`,
         destructive: true,
       },
     }

@@ -1,7 +1,7 @@
 // What do the estimates of bloat mean? Tables and indexes are judged alike, by limits of their own.
 
 import { counted } from '../../../../shared/plural'
-import { numberOf, textOf, type CheckRow } from '../../result/cell-values'
+import { isTrue, numberOf, textOf, type CheckRow } from '../../result/cell-values'
 import { percentText, sizeText } from '../../result/figures'
 import {
   unavailableResult,
@@ -22,6 +22,7 @@ export interface Bloat {
   readonly spare: string
   readonly percent: number
   readonly isSevere: boolean
+  readonly reindexesBeside: boolean // the server can rebuild an index while others write
 }
 
 interface BloatKind {
@@ -49,7 +50,8 @@ export const COLUMN_WIDTHS = `widths AS (
  * server shows the statistics of a column only to those who may read it.
  */
 export function withHiddenTables(estimate: string): string {
-  return `SELECT hidden_tables, estimate.* FROM (
+  return `SELECT hidden_tables, current_setting('server_version_num')::int >= 120000 AS reindexes_beside, estimate.*
+  FROM (
   SELECT count(*)::int AS hidden_tables FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace
   WHERE c.relkind IN ('r', 'm') AND c.relpages > 8 AND ${ofUsers('n.nspname')}
     AND (NOT has_table_privilege(c.oid, 'SELECT') OR row_security_active(c.oid))
@@ -111,6 +113,7 @@ function bloatOf(row: CheckRow, { what, severePercent }: BloatKind): Bloat {
     spare: sizeText(bytes),
     percent,
     isSevere: percent >= severePercent && bytes >= SEVERE_BYTES,
+    reindexesBeside: isTrue(row.reindexes_beside),
   }
 }
 

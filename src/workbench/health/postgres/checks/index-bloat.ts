@@ -45,13 +45,16 @@ export const indexBloat: PgCheck = {
       leastPercent: 30,
       severePercent: 60,
       note: 'B-tree estimate from planner statistics; expression indexes are skipped.',
-      findingOf: ({ schema, name, table, size, spare }) => ({
-        id: `ibloat:${schema}.${name}`,
-        evidence: `~${spare} reclaimable of ${size} on ${table}.`,
-        action: {
-          label: 'REINDEX CONCURRENTLY',
-          sql: `REINDEX INDEX CONCURRENTLY ${qualifiedName(schema, name)};`,
-        },
-      }),
+      findingOf: ({ schema, name, table, size, spare, reindexesBeside }) => {
+        const blocks = reindexesBeside ? '' : ` Rebuilding it blocks writes to ${table} meanwhile.`
+        return {
+          id: `ibloat:${schema}.${name}`,
+          evidence: `~${spare} reclaimable of ${size} on ${table}.${blocks}`,
+          action: {
+            label: reindexesBeside ? 'REINDEX CONCURRENTLY' : 'REINDEX',
+            sql: `REINDEX INDEX ${reindexesBeside ? 'CONCURRENTLY ' : ''}${qualifiedName(schema, name)};`,
+          },
+        }
+      },
     }),
 }

@@ -56,6 +56,7 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
   const canWrite = useSession(
     ({ editMode, activeConfig }) => isTable && editMode && !activeConfig?.readOnly,
   )
+  const engine = useSession((session) => session.activeConfig?.engine)
   const result = tab.queryResult
   const isTabular = result !== null && result.columns.length > 0 && !isErrorTabActive(tab)
   const showsData = isTable ? tab.viewMode === 'data' : view === 'data'
@@ -83,7 +84,7 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
             <RunStatusChip
               tabId={tab.id}
               lifecycle={tab.queryLifecycle}
-              settled={settledText(tab)}
+              settled={settledText(tab, engine)}
             />
           </span>
         </div>
@@ -286,7 +287,10 @@ function RefreshButton({ isRunning }: { isRunning: boolean }) {
 }
 
 /** Returns a text such as "3 affected · 12 ms"; undefined for a table. */
-function settledText({ kind, queryResult, queryResults, queryRunState }: WorkbenchTab) {
+function settledText(
+  { kind, queryResult, queryResults, queryRunState }: WorkbenchTab,
+  engine: string | undefined,
+) {
   if (kind === 'table' || !queryResult || queryRunState === 'running') return undefined
   const { columns, command, rowCount, durationMs } = queryResult
   const total =
@@ -294,7 +298,9 @@ function settledText({ kind, queryResult, queryResults, queryRunState }: Workben
       ? queryResults.reduce((sum, result) => sum + result.durationMs, 0)
       : durationMs
   const isChange = columns.length === 0 && command !== undefined && command !== 'SELECT'
-  const affected = isChange ? `${rowCount.toLocaleString()} affected · ` : ''
+  // ClickHouse counts what its materialized views have written, too.
+  const outcome = engine === 'clickhouse' ? 'written' : 'affected'
+  const affected = isChange ? `${rowCount.toLocaleString()} ${outcome} · ` : ''
   return affected + formatDuration(total)
 }
 

@@ -90,7 +90,7 @@ end
 if word() == '1' then
   local from = word()
   to = word()
-  local found = redis.pcall('HPEXPIRETIME', KEYS[1], 'FIELDS', 1, from)
+  local found = redis.pcall('HPEXPIRETIME', KEYS[1], 'FIELDS', 1, from) or {}
   local isUnknown = found.err and string.find(string.lower(found.err), 'unknown')
   if found.err and not isUnknown then return found end
   expiry = found[1] or -1

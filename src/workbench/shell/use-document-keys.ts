@@ -71,6 +71,10 @@ function giveCommand(event: KeyboardEvent): void {
     event.preventDefault()
     return
   }
+  if (!typing && matchesChord(event, { key: 'a', mod: true })) {
+    event.preventDefault() // the browser would mark texts all over the window
+    return
+  }
   const leaves = event.key === 'Escape' && !event.repeat && !(typing && holdsTyping())
   if (leaves && !isInDialog() && closeFullPage()) {
     event.preventDefault()

@@ -128,12 +128,12 @@ function Outcome({ sql, onChange }: { sql: string; onChange: (sql: string) => vo
   if (findings.length === 0 && locks.length === 0 && unchecked.length === 0) {
     return (
       <EmptyState
-        title="Nothing found"
-        hint={
-          sql.trim() === ''
-            ? 'Write or paste the statements of a migration.'
-            : 'These statements lock and change no table that is in use.'
-        }
+        {...(sql.trim() === ''
+          ? { title: 'No migration yet', hint: 'Write or paste its statements.' }
+          : {
+              title: 'Nothing found',
+              hint: 'These statements lock and change no table that is in use.',
+            })}
       />
     )
   }

@@ -1,6 +1,7 @@
 // The screen of a diagram tab: the tables of a schema, or some of them, and what refers to what.
 
 import { useEffect, useMemo, useState, type FocusEvent } from 'react'
+import { counted } from '../../../shared/plural'
 import { errorText } from '../../../shared/errors/error-text'
 import { remember, remembered } from '../../base/page-storage'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
@@ -189,7 +190,7 @@ function Diagram({ scope, scopeKey, connectionId }: DiagramProps) {
       </div>
       <ViewFooter>
         <span className="truncate font-medium text-fg">{title}</span>
-        <span className="tabular-nums">{nodes.length} tables</span>
+        <span className="tabular-nums">{counted(nodes.length, 'table')}</span>
         <span className="tabular-nums">{edges.length} relationships</span>
         <span className="ml-auto truncate">
           Scroll to zoom, drag to pan. Click a table header to open it.

@@ -22,7 +22,12 @@ export function ResultGrid() {
   const { kind, viewMode, queryResult: result, queryRunState, hiddenColumns } = tab
   const View = kind === 'table' ? tableViewFor(viewMode, engine) : undefined
   if (View) {
-    return <View />
+    return (
+      // Holds the place while the view is loading, or the strip below would jump up.
+      <div className="flex min-h-0 flex-1 flex-col">
+        <View />
+      </div>
+    )
   }
   if (isErrorTabActive(tab)) return <RunErrorPage tab={tab} />
   if (!result) {

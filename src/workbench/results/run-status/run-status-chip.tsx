@@ -35,8 +35,9 @@ export function RunStatusChip({ tabId, lifecycle, settled }: RunStatusChipProps)
   const isTrouble = phase === 'failed' || phase === 'disconnected' || phase === 'unknown'
   const elapsed = isBusy ? running : elapsedMs
   return (
-    <span className="flex min-w-0 items-center gap-1.5 text-12 text-fg-2">
-      {isBusy && <Spinner className="size-3" />}
+    // What does not fit wraps out of sight as a whole: "R" is no state.
+    <span className="flex h-5.5 min-w-0 flex-wrap gap-x-1.5 overflow-hidden text-12/5.5 text-fg-2">
+      {isBusy && <Spinner className="my-1.25 size-3" />}
       <span className={cn('whitespace-nowrap', isTrouble && 'text-danger-text')}>
         {phaseLabel(workAhead(tabId, lifecycle) ? 'queued' : phase)}
       </span>

@@ -32,27 +32,34 @@ export function StatusCapsule() {
   )
   const live = state === 'connected' ? connection : null
   return (
-    <div
-      className={cn(
-        'flex h-8.5 min-w-0 flex-1 items-center rounded-pill bg-(--capsule) pr-2 pl-3.5 whitespace-nowrap inset-ring inset-ring-line-soft',
-        live && 'bg-(--capsule-live)',
-        live && tag === 'prod' && 'bg-(--capsule-prod) text-white inset-ring-transparent',
+    <>
+      {/* Outside, so that the capsule has its text in the middle beside a notice as well. */}
+      {live && (
+        <span className="shrink-1000000 basis-[max(0px,var(--behind,0px)-var(--before,0px))]" />
       )}
-    >
-      <span className="sr-only">{STATE_WORD[state]}</span>
-      {live ? (
-        <>
-          <span className="shrink-1000000 basis-[max(0px,var(--behind,0px)-var(--before,0px))]" />
-          <Path connection={live} />
-          <span className="shrink-1000000 basis-[max(0px,var(--before,0px)-var(--behind,0px))]" />
-          {tag && (
-            <Tag tag={tag} className={cn('ml-2 h-5 px-2', tag === 'prod' && 'bg-black/28')} />
-          )}
-        </>
-      ) : (
-        <OfflineCapsule />
+      <div
+        className={cn(
+          'flex h-8.5 min-w-0 flex-auto items-center rounded-pill bg-(--capsule) pr-2 pl-3.5 whitespace-nowrap inset-ring inset-ring-line-soft',
+          live && 'bg-(--capsule-live)',
+          live && tag === 'prod' && 'bg-(--capsule-prod) text-white inset-ring-transparent',
+        )}
+      >
+        <span className="sr-only">{STATE_WORD[state]}</span>
+        {live ? (
+          <>
+            <Path connection={live} />
+            {tag && (
+              <Tag tag={tag} className={cn('ml-2 h-5 px-2', tag === 'prod' && 'bg-black/28')} />
+            )}
+          </>
+        ) : (
+          <OfflineCapsule />
+        )}
+      </div>
+      {live && (
+        <span className="shrink-1000000 basis-[max(0px,var(--before,0px)-var(--behind,0px))]" />
       )}
-    </div>
+    </>
   )
 }
 

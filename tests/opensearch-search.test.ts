@@ -221,7 +221,7 @@ test('of two documents with one id, the chosen one is opened and deleted, as it 
   await button('Run').click()
   await page.getByText('routed by c').click()
   await act('Edit document…')
-  await page.getByRole('dialog').getByText('"routed by c"').waitFor()
+  await page.getByRole('dialog').getByText('"routed by c"', { exact: true }).waitFor()
   await page.keyboard.press('Escape')
 
   const remove = async () => {
@@ -262,9 +262,9 @@ test('in presentation mode copies are masked, and a document is revealed before 
   await hits().press('Home')
   await hits().press('Enter')
   const dialog = page.getByRole('dialog')
-  await dialog.getByText('a•••@x.org').waitFor()
+  await dialog.getByText('"a•••@x.org"', { exact: true }).waitFor()
   await dialog.getByRole('button', { name: 'Reveal' }).click()
-  await dialog.getByText('ada@x.org').waitFor()
+  await dialog.getByText('"ada@x.org"', { exact: true }).waitFor()
   await dialog.locator('.monaco-editor.focused').waitFor()
   await page.keyboard.press('Control+a')
   await paste(page, '{"email":"bob@x.org"}')

@@ -108,6 +108,7 @@ test('a cancelled chat stops nothing but its own read, which never starts', asyn
   const read = answerOf('query_database', { sql: 'SELECT 1' }, { signal: chat.signal })
   await session.callWorker({ kind: 'ping', message: 'it waits by now' }, 'ping')
   chat.abort()
+  await session.callWorker({ kind: 'ping', message: 'it knows by now' }, 'ping')
   await held.release()
   expect(openRows((await building).result).rows[0]![0]).toBe('built')
   expect(await read).toEqual({ error: expect.stringContaining('cancel') })

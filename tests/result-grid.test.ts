@@ -139,7 +139,7 @@ test('blanks and line breaks can be seen, and a huge value opens by its beginnin
   await value.waitFor({ state: 'detached' })
   await page.evaluate(() => new Promise(requestAnimationFrame))
   await page.keyboard.type(' -- typed')
-  await page.locator('.monaco-editor').getByText('-- typed').waitFor()
+  await page.locator('.monaco-editor .view-lines').getByText('-- typed').waitFor()
 })
 
 test('an open value does not outlast the masking of its column', async () => {

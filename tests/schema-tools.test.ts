@@ -63,10 +63,10 @@ test('a table shows its definition, which goes on as a script', async () => {
   await page.getByRole('tab', { name: 'DDL' }).click()
   const definition = page.getByRole('textbox', { name: 'Definition of public.orders' })
   await definition.waitFor()
-  await page.getByText('REFERENCES customers(id)').waitFor()
+  await page.locator('.view-lines').getByText('REFERENCES customers(id)').waitFor()
   await page.getByRole('button', { name: 'Open in SQL Editor' }).click()
   await page.getByRole('textbox', { name: 'SQL editor' }).waitFor()
-  await page.getByText('REFERENCES customers(id)').waitFor()
+  await page.locator('.view-lines').getByText('REFERENCES customers(id)').waitFor()
 })
 
 test('a diagram opens tables, and keeps its cards where they were put', async () => {

@@ -83,7 +83,10 @@ test('PostgreSQL: a statement is repaired, its plan explained, and a table filte
   await pressOn('Open in editor')
   const tab = page.getByRole('tab', { selected: true, name: 'query-2.sql' })
   await tab.waitFor()
-  await page.getByText('CREATE INDEX CONCURRENTLY orders_total ON orders (total);').waitFor()
+  await page
+    .locator('.view-lines')
+    .getByText('CREATE INDEX CONCURRENTLY orders_total ON orders (total);')
+    .waitFor()
 
   const filters = [{ column: 'status', op: '=', value: 'open' }]
   await askForView('only the open ones', { filters, explanation: 'Open orders.' })

@@ -133,8 +133,9 @@ export function HistoryList() {
         ) : !entries ? (
           <SidebarEmpty title="loading…" />
         ) : entries.length > 0 ? (
-          days.map(({ label, entries: ofDay }) => (
-            <section key={ofDay[0]!.id} aria-label={label}>
+          days.map(({ label, entries: ofDay }, index) => (
+            // A key that stays when statements come and go, or the focus in the list would be lost.
+            <section key={days.length - index} aria-label={label}>
               <h2 className="px-1.5 pt-2 pb-0.5 text-11 font-semibold text-fg-2">{label}</h2>
               {ofDay.map((entry) => (
                 <HistoryRow

@@ -52,6 +52,7 @@ test('a statement is found in the sidebar and in the whole history, and opened a
   await button(/nowhere.*error$/).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Delete from history' }).click()
   await expect.poll(() => button(/nowhere/).count()).toBe(0)
+  await page.getByRole('menuitem').first().waitFor({ state: 'detached' }) // it fades for a moment
 
   const answer = button(/^SELECT 41/)
   await answer.focus()

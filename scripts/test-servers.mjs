@@ -287,7 +287,9 @@ async function startMariaDb(folder, processes) {
   const port = await freePort()
   const install = findProgram('mariadb-install-db') ?? 'mariadb-install-db'
   const user = isRoot ? ['--user=nobody'] : []
-  const options = ['--no-defaults', `--datadir=${data}`, ...user]
+  // Several runs may start at the same moment: in a shared folder, their temporary tables have the same names.
+  const temporary = ownFolder(folder, 'mariadb-temporary')
+  const options = ['--no-defaults', `--datadir=${data}`, `--tmpdir=${temporary}`, ...user]
   await runToEnd(install, [
     ...options,
     '--auth-root-authentication-method=normal',

@@ -26,10 +26,13 @@ test('a statement comes back with its rows, and can be stopped', async () => {
   const { page } = app
   const { rows } = await page.evaluate(() => ketrel.query.run('SELECT 1, $1::text', ['two']))
   expect(rows).toEqual([[1, 'two']])
-  const slow = page.evaluate(() => ketrel.query.run('SELECT pg_sleep(60)').catch(String))
+  const slow = page.evaluate(() =>
+    ketrel.query.run('SELECT pg_sleep(60)').catch(({ message, code }) => ({ message, code })),
+  )
   await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
   expect(await page.evaluate(() => ketrel.query.cancel())).toBe('sent')
-  await expect(slow).resolves.toContain('canceling statement due to user request')
+  const message = 'canceling statement due to user request'
+  await expect(slow).resolves.toEqual({ message, code: '57014' }) // by which the page tells errors apart
 })
 
 test('a killed worker is replaced, and the page hears of it', async () => {

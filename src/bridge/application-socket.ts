@@ -72,7 +72,9 @@ export class ApplicationSocket {
     }
     this.#waiting.delete(frame.id)
     if (frame.kind === 'failure') {
-      return reject(withNotices(errorWithLoss(frame.message, frame.loss), frame.notices))
+      const { message, code, loss, notices } = frame
+      const failure = Object.assign(errorWithLoss(message, loss), code !== undefined && { code })
+      return reject(withNotices(failure, notices))
     }
     resolve(rowsAhead.length > 0 ? withRowsAhead(frame.value, rowsAhead) : frame.value)
   }

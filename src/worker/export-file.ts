@@ -6,6 +6,7 @@ import { createWriteStream, type WriteStream } from 'node:fs'
 import { rename, rm } from 'node:fs/promises'
 import { finished } from 'node:stream/promises'
 import type { SqlDialect } from '../shared/engines/sql-dialect'
+import type { ErrorCode } from '../shared/errors/error-code'
 import { errorText } from '../shared/errors/error-text'
 import { createExportStreamer } from '../shared/exports/create-export-streamer'
 import type {
@@ -40,6 +41,7 @@ export type Written = Omit<ExportProgress, 'jobId'>
 
 export class ExportCancelledError extends Error {
   override readonly name = 'ExportCancelledError'
+  readonly code = 'EXPORT_CANCELLED' satisfies ErrorCode
   constructor() {
     super('export cancelled')
   }

@@ -9,6 +9,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { decodeFrame, encodeFrame, type AppFrame, type PageFrame } from '../../shared/bridge/wire'
+import { errorInfoOf } from '../../shared/errors/error-info'
 import { errorText } from '../../shared/errors/error-text'
 import { noticesOf } from '../../shared/errors/failure-notices'
 import { lossOf } from '../../shared/errors/loss'
@@ -156,12 +157,14 @@ export class PageSocket {
       const value = await this.service.request(channel, args, sendAhead)
       send({ kind: 'answer', id, value: sendRowsAhead(value, sendAhead) })
     } catch (error) {
+      const code = errorInfoOf(error)?.code
       const loss = lossOf(error)
       const notices = noticesOf(error)
       send({
         kind: 'failure',
         id,
         message: errorText(error),
+        ...(code !== undefined && { code }),
         ...(loss && { loss }),
         ...(notices.length > 0 && { notices }),
       })

@@ -2,14 +2,13 @@
 // returns.
 
 import { files } from '../../desktop/files/in-file-process'
+import { hasCode } from '../../shared/errors/error-code'
 import { ExportSaveRequest } from '../../shared/exports/export-job'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import type { AppContext } from '../app-context'
 import type { Handlers } from './register-handlers'
 import { validated } from './validated'
-
-const CANCELLED = 'export cancelled'
 
 export function exportHandlers({ session, settings, shell }: AppContext) {
   return {
@@ -45,7 +44,7 @@ export function exportHandlers({ session, settings, shell }: AppContext) {
         const { rowCount, bytesWritten } = written
         return { ok: true, filePath: written.filePath, rowCount, bytesWritten }
       } catch (failure) {
-        if (!(failure instanceof Error) || failure.message !== CANCELLED) throw failure
+        if (!hasCode(failure, 'EXPORT_CANCELLED')) throw failure
         return { ok: false, canceled: true }
       }
     },

@@ -54,6 +54,16 @@ test('a whole result is exported to the chosen file', async () => {
   expect(questions).toHaveLength(asked)
 })
 
+test('an export that the user cancels is no failure', async () => {
+  const sql = 'SELECT pg_sleep(0.01) FROM generate_series(1, 100000)'
+  choose(join(folder, 'cancelled.csv'))
+  const request = { format: 'csv' as const, defaultPath: 'cancelled', columns: [], sql }
+  const exported = ask('ketrel:export:save', { ...request, jobId: 'export' })
+  await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
+  await ask('ketrel:export:cancel', 'export')
+  await expect(exported).resolves.toEqual({ ok: false, canceled: true })
+})
+
 test('a picked file is previewed and imported, a named one is not', async () => {
   const path = join(folder, 'people.csv')
   writeFileSync(path, '\ufeffid;name\n1;Ann\n2;\n')

@@ -16,6 +16,7 @@ export type AppFrame =
       kind: 'failure'
       id: number
       message: string
+      code?: string // by which errors are told apart: ours, the server's or the system's
       loss?: Loss
       notices?: readonly PgNotice[] // which the server sent before
     }
@@ -52,6 +53,7 @@ function isFrame(value: unknown): value is Frame {
       return (
         isId(frame.id) &&
         typeof frame.message === 'string' &&
+        (frame.code === undefined || typeof frame.code === 'string') &&
         (frame.loss === undefined || isLoss(frame.loss)) &&
         (frame.notices === undefined || Array.isArray(frame.notices))
       )

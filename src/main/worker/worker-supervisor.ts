@@ -2,6 +2,7 @@
 // take too long, and replaces a worker that died or hangs.
 
 import type { HelperProcess } from '../../desktop/desktop-shell'
+import type { ErrorCode } from '../../shared/errors/error-code'
 import { describeProblems } from '../../shared/protocol/read-worker-request'
 import {
   cancelRequestFor,
@@ -129,7 +130,8 @@ export class WorkerSupervisor {
         this.#pending.delete(request.id)
         this.#cancelAbandoned(run, request)
         const what = `worker request timed out after ${deadlineMs}ms (${request.kind})`
-        complete(unanswered(request.id, what))
+        const info = { code: 'REQUEST_TIMED_OUT' satisfies ErrorCode }
+        complete({ ...unanswered(request.id, what), info })
       }
       const deadline = deadlineMs === null ? undefined : setTimeout(giveUp, deadlineMs)
       this.#pending.set(request.id, {

@@ -174,7 +174,10 @@ test('cancels a request and its tasks on the cluster, wherever the answer has go
 test('the time-out covers the whole answer', async () => {
   const { driver } = await open([[/slow/, { text: '{"a":1}', stalls: true }]], { timeoutMs: 300 })
   const slow = { method: 'GET', path: '/slow' }
-  await expect(driver.request(slow)).rejects.toThrow('request timed out after 0 s')
+  await expect(driver.request(slow)).rejects.toMatchObject({
+    message: 'request timed out after 0 s',
+    code: 'REQUEST_TIMED_OUT', // for which the page warns that a write may still be carried out
+  })
   await expect(driver.request({ ...slow, timeoutMs: 1_500 })).rejects.toThrow('after 2 s')
 })
 

@@ -3,6 +3,7 @@
 
 import type { Client } from '@opensearch-project/opensearch'
 import type { Readable } from 'node:stream'
+import { errorWithCode } from '../../shared/errors/error-code'
 import { parseJsonKeepingBigInts, parseJsonReportingBigInts } from '../../shared/json-big-integers'
 import { passOverSilentNodes } from './pass-over-silent-nodes'
 import { readCappedText } from './read-capped-text'
@@ -55,6 +56,7 @@ export async function exchange(
   }
 }
 
+/** The client keeps only the sentence of what happened to its socket. */
 function isUnsent(error: unknown): boolean {
   return (
     error instanceof Error &&
@@ -68,7 +70,7 @@ async function exchangeOnce(
   { method, path, query, body, lines }: OsRequest,
   { timeoutMs, maxBytes, signal, opaqueId, asText = false }: ExchangeOptions,
 ): Promise<OsAnswer> {
-  if (signal?.aborted) throw new Error('request cancelled')
+  if (signal?.aborted) throw cancelled()
   const sent = client.transport.request(
     {
       method,
@@ -103,16 +105,21 @@ async function exchangeOnce(
     const isJson = contentType.includes('json') && text !== ''
     return answerOf(method, answer.statusCode ?? 200, text, { isJson, asText })
   } catch (error) {
-    if (signal?.aborted) throw new Error('request cancelled', { cause: error })
+    if (signal?.aborted) throw cancelled(error)
     if (isTimeUp || (error instanceof Error && error.name === 'TimeoutError')) {
       const seconds = Math.round(timeoutMs / 1_000)
-      throw new Error(`request timed out after ${seconds} s`, { cause: error })
+      const message = `request timed out after ${seconds} s`
+      throw errorWithCode('REQUEST_TIMED_OUT', message, { cause: error })
     }
     throw error
   } finally {
     clearTimeout(timer)
     signal?.removeEventListener('abort', stop)
   }
+}
+
+function cancelled(cause?: unknown): Error {
+  return errorWithCode('REQUEST_CANCELLED', 'request cancelled', { cause })
 }
 
 function answerOf(

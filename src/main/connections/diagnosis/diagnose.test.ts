@@ -217,6 +217,7 @@ test.each<[string, string, object, object?]>([
   ['server-not-ready', 'The server stopped answering after the login.', { code: 'ETIMEDOUT' }],
   ['server-not-ready', 'LOADING Redis is loading the dataset in memory', {}, { engine: 'redis' }],
   ['no-answer', 'timeout expired', {}],
+  ['no-answer', 'It took too long.', { code: 'REQUEST_TIMED_OUT' }],
   ['no-route', 'connect EHOSTUNREACH 10.0.0.1:5432', { code: 'EHOSTUNREACH' }],
   ['certificate-date', 'certificate has expired', { code: 'CERT_HAS_EXPIRED' }, { ssl: true }],
   ['tls-file', 'Could not read the TLS CA file /a: ENOENT', {}, { ssl: true }],

@@ -2,6 +2,7 @@
 
 import { opensFile } from '../../../shared/engines/engine-facts'
 import { isServerAnswer } from '../../../shared/errors/server-answer'
+import { isErrorCode } from '../../../shared/errors/error-code'
 import { errorInfoOf } from '../../../shared/errors/error-info'
 import { beginningOf } from '../../../shared/redaction/beginning-of'
 import { redactSecrets } from '../../../shared/redaction/redact-secrets'
@@ -37,7 +38,7 @@ export function diagnose(
   const clean = cleaner(given, ssh)
   const errno = (info.errno ?? 0) > 0 ? info.errno : undefined // a negative one says the same as `code`
   const codes = [...new Set([info.code, info.sqlstate, errno, info.status])]
-    .filter((value) => value !== undefined)
+    .filter((value) => value !== undefined && !isErrorCode(value))
     .join(', ')
   const raw = clean(whole || code || 'connection failed') + (codes && `\n(${codes})`)
   if (found) return { ...found, raw } // in our own words, which hold no secret

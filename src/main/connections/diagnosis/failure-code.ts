@@ -1,6 +1,7 @@
 // One code for one kind of failure, whichever client reported it. Some clients hand on only the message
 // of what happened to their socket, so there the text has to do.
 
+import type { ErrorCode } from '../../../shared/errors/error-code'
 import type { ErrorInfoSchema } from '../../../shared/errors/error-info'
 
 /** Codes of our own, for what clients report in words. */
@@ -46,6 +47,7 @@ const SOCKET_CODE =
   /\b(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH|ENETDOWN|ECONNRESET|EPIPE|ECONNABORTED)\b/
 
 export function failureCode({ code }: ErrorInfoSchema, message: string): string | undefined {
+  if (code === ('REQUEST_TIMED_OUT' satisfies ErrorCode)) return 'ETIMEDOUT'
   if (code && !VAGUE_CODES.includes(code)) return code
   const found = CODES_BY_TEXT.find(([text]) => text.test(message))?.[1]
   return found ?? SOCKET_CODE.exec(message)?.[0] ?? code

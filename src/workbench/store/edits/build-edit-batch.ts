@@ -109,7 +109,7 @@ export function buildEditBatch(
 
   /** The loaded values that the row must still have in the columns that are not its key. */
   const guardsOf = ({ originalRow = [], pkValues, unguarded }: PendingEdit): EditGuard[] =>
-    unguarded ? [] : originalRow.filter(({ column }) => !(column in pkValues))
+    unguarded ? [] : originalRow.filter(({ column }) => !Object.hasOwn(pkValues, column))
 
   const deletedRows = new Set<string>()
   const updatedRows = new Map<string, [PendingEdit, ...PendingEdit[]]>()
@@ -136,7 +136,7 @@ export function buildEditBatch(
     const [{ pkValues }] = ofRow
     const set = Object.fromEntries(ofRow.map(({ column, newValue }) => [column, newValue]))
     const edited = ofRow
-      .filter(({ column, unguarded }) => !unguarded && !(column in pkValues))
+      .filter(({ column, unguarded }) => !unguarded && !Object.hasOwn(pkValues, column))
       .map(({ column, oldValue, oldType: type, oldNoEquality: noEquality }) => ({
         column,
         type,

@@ -81,7 +81,10 @@ function stagedValues(
 ): Values {
   const rowKey = rowKeyOf(pkValues)
   const edits = editsOf(get().pendingEditsByTab, tabId).filter(
-    (edit) => editKind(edit) === 'update' && keyOfEdit(edit) === rowKey && edit.column in copied,
+    (edit) =>
+      editKind(edit) === 'update' &&
+      keyOfEdit(edit) === rowKey &&
+      Object.hasOwn(copied, edit.column),
   )
   return Object.fromEntries(edits.map(({ column, newValue }) => [column, newValue]))
 }

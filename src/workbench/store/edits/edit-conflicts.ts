@@ -162,7 +162,7 @@ function deletedColumns(
 ): ConflictColumn[] {
   const columns = originalRow.map(({ column, value }) => compared({ column, original: value }, row))
   const isNews = ({ column, changedByOther }: ConflictColumn) =>
-    changedByOther && !(column in pkValues) // a row id is not among the columns that were read
+    changedByOther && !Object.hasOwn(pkValues, column) // a row id is not among the columns that were read
   return row ? columns.filter(isNews) : columns
 }
 

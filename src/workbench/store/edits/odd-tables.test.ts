@@ -273,6 +273,21 @@ test.each<TableEngine>(['postgres', 'mysql', 'sqlite'])(
   },
 )
 
+test('a change of somebody else to a column called constructor is seen like any other', async () => {
+  const { server, store, edit, commit } = await open(
+    'sqlite',
+    'CREATE TABLE t (id int PRIMARY KEY, constructor text)',
+    `INSERT INTO t VALUES (1, 'Ferrari'), (2, 'Lotus')`,
+  )
+  edit(0, 'constructor', 'McLaren')
+  store().deleteRow(1)
+  await server.elsewhere(`UPDATE t SET constructor = 'Williams'`)
+  expect(await commit()).toMatch(/^2 rows were changed by someone else\./)
+  const { columns } = store().editConflicts!.items.find(({ op }) => op === 'delete')!
+  expect(columns).toMatchObject([{ column: 'constructor', theirs: 'Williams' }])
+  expect(await server.elsewhere('SELECT constructor FROM t')).toEqual(['Williams', 'Williams'])
+})
+
 test('numbers that a session of PostgreSQL rounds are no change of somebody else', async () => {
   const { server, store, loaded, edit, commit } = await open(
     'postgres',

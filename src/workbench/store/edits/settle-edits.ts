@@ -69,7 +69,7 @@ function isUnchanged(edit: PendingEdit, saved: PendingEdit): boolean {
 function changedKeys(sent: readonly PendingEdit[]): Map<string, KeyValues> {
   const keys = new Map<string, KeyValues>()
   for (const edit of sent) {
-    if (editKind(edit) !== 'update' || !(edit.column in edit.pkValues)) continue
+    if (editKind(edit) !== 'update' || !Object.hasOwn(edit.pkValues, edit.column)) continue
     const row = rowIdOf(edit)
     keys.set(row, { ...(keys.get(row) ?? edit.pkValues), [edit.column]: edit.newValue })
   }

@@ -111,6 +111,7 @@ const DEFINITIONS: Record<SqlEngine, (names: string) => string> = {
   mysql: (names) => `
     SELECT table_name, view_definition, NULL FROM information_schema.views
     WHERE table_name IN (${names}) AND table_schema NOT IN ('sys', 'information_schema')
+      AND ${isMeant('table_schema', "'mysql'", 'database()', names)}
     UNION ALL
     SELECT routine_name, routine_definition, '' FROM information_schema.routines
     WHERE routine_name IN (${names}) AND routine_type = 'FUNCTION' AND routine_schema <> 'sys'`,
@@ -141,11 +142,12 @@ const COLUMNS: Record<SqlEngine, (names: string) => string> = {
     FROM pg_attribute a JOIN pg_class c ON c.oid = a.attrelid JOIN pg_namespace n ON n.oid = c.relnamespace
     WHERE a.attnum > 0 AND NOT a.attisdropped AND c.relkind IN ('r', 'p', 'v', 'm', 'f')
       AND c.relname IN (${names})
+      AND ${isMeant('n.nspname', "'information_schema'", 'ANY (current_schemas(false))', names)}
     ORDER BY c.oid, a.attnum`,
   mysql: (names) => `
-    SELECT table_schema, table_name, column_name,
-      table_schema IN ('information_schema', 'performance_schema', 'mysql', 'sys')
+    SELECT table_schema, table_name, column_name, table_schema IN (${SYSTEM_OF_MYSQL})
     FROM information_schema.columns WHERE table_name IN (${names}) AND extra NOT LIKE '%INVISIBLE%'
+      AND ${isMeant('table_schema', SYSTEM_OF_MYSQL, 'database()', names)}
     ORDER BY table_schema, table_name, ordinal_position`,
   sqlite: (names) => `
     SELECT t.schema, t.name, c.name, t.type = 'shadow'
@@ -157,7 +159,18 @@ const COLUMNS: Record<SqlEngine, (names: string) => string> = {
   clickhouse: (names) => `
     SELECT database, table, name, database = 'system' FROM system.columns
     WHERE table IN (${names}) AND default_kind NOT IN ('ALIAS', 'MATERIALIZED', 'EPHEMERAL')
+      AND ${isMeant('database', "'system'", 'currentDatabase()', names)}
     ORDER BY database, table, position`,
+}
+
+const SYSTEM_OF_MYSQL = "'information_schema', 'performance_schema', 'mysql', 'sys'"
+
+/**
+ * A condition: a table of the system is only reached by the name of its schema, which then is among the names, or from
+ * within it. Otherwise everybody's own `users` or `accounts` would be taken for the server's.
+ */
+function isMeant(schema: string, ofSystem: string, current: string, names: string): string {
+  return `(${schema} NOT IN (${ofSystem}) OR ${schema} IN (${names}) OR ${schema} = ${current})`
 }
 
 /** The tables of the servers whose texts are names and settings. Others may repeat what a table holds. */

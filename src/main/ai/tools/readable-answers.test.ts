@@ -145,6 +145,8 @@ test('of MariaDB', async () => {
     ...[`CREATE TABLE ${MEMBERS}`, MEMBER_ROWS, `CREATE TABLE ${BILLS}`, BILL_ROWS, VIEW],
     'ALTER TABLE members ADD PRIMARY KEY (id)',
     'CREATE TABLE documents (id int, body json)',
+    'CREATE TABLE accounts (user varchar(20), host varchar(20))', // so the server calls some of its own
+    "INSERT INTO accounts VALUES ('ann', 'web1')",
     `INSERT INTO documents VALUES (1, '{"city":"Ulm","password":"Quokka1"}')`,
   )
   await connect(mysqlConfig(database))
@@ -156,9 +158,12 @@ test('of MariaDB', async () => {
         '"names":"Ada,Bob"',
       "SELECT json_value(body, '$.city') AS city FROM documents": '"city":"Ulm"',
       'SHOW COLUMNS FROM members': '"Field":"password"',
+      'SELECT user, host FROM accounts': '"user":"ann","host":"web1"',
+      'SELECT user() IS NULL AS gone': '"gone":0',
     },
     masked: {
       'SELECT IFNULL(nickname, 1) AS q FROM members': '"q":"Z•••"',
+      'SELECT host AS h FROM mysql.proxies_priv': '"h":"•••"',
       // The server reads the row of a key before it plans.
       'EXPLAIN FORMAT=JSON SELECT 1 FROM bills b JOIN members m ON m.password = b.status WHERE m.id = 1':
         "'***'",
@@ -175,6 +180,7 @@ test('of ClickHouse', async () => {
     database,
     ...[`CREATE TABLE ${MEMBERS} ${engine}`, MEMBER_ROWS],
     ...[`CREATE TABLE ${BILLS} ${engine}`, BILL_ROWS, VIEW],
+    ...['CREATE TABLE users (name String) ENGINE = Memory', "INSERT INTO users VALUES ('Ann')"],
   )
   // The server keeps the text of the last error of each kind, with the value that it met.
   await expect(runOnClickhouse(database, 'SELECT toInt32(password) FROM members')).rejects.toThrow()
@@ -187,6 +193,7 @@ test('of ClickHouse', async () => {
         '["Ada","Bob"]',
       "SELECT name, word FROM members ARRAY JOIN splitByChar('u', team) AS word ORDER BY word":
         '"word":"bl"',
+      'SELECT name FROM users': '"name":"Ann"', // the server has a table of this name too
     },
     masked: {
       'SELECT x FROM members ARRAY JOIN [password] AS x': '"x":"•••"',

@@ -43,9 +43,10 @@ export function resolveMaskedColumns(
       masks.set(index, { kind: byName ?? 'custom', reason: 'rule' })
     } else if (byName) {
       masks.set(index, { kind: byName, reason: 'name' })
-    } else if (!NON_TEXT_TYPES.has(dataTypeName.toLowerCase())) {
+    } else if (!COUNTED.test(dataTypeName) && !NO_TEXT.test(dataTypeName)) {
       const kind = sensitiveKindBySamples(sampleOf(index))
-      if (kind) masks.set(index, { kind, reason: 'values' })
+      const isVersion = kind === 'ip' && /version/i.test(name) // such as 25.8.1.1
+      if (kind && !isVersion) masks.set(index, { kind, reason: 'values' })
     }
   })
   return masks
@@ -69,7 +70,8 @@ function sensitiveKindOf(
 const isNumber = (type: string) => type === '' || COUNTED.test(type) // SQLite has none for what is computed
 
 const COUNTED =
-  /^(?:nullable\()?(?:u?int|big|small|tiny|huge|float|double|real|num|dec|bool|date|time)/i
+  /^(?:(?:nullable|lowcardinality)\()*(?:u?(?:tiny|small|medium|big|huge)?int|float|double|real|num|dec|bool|date|time)/i
+const NO_TEXT = /^(?:bytea|uuid|oid|money|year|bit)\b/i
 
 /** Returns the first texts of a column, without its empty cells. */
 export function sampleColumn(
@@ -85,12 +87,3 @@ export function sampleColumn(
   }
   return texts
 }
-
-const NON_TEXT_TYPES = new Set(
-  (
-    'int2 int4 int8 smallint integer bigint float4 float8 real numeric decimal bool boolean date ' +
-    'timestamp timestamptz time timetz bytea uuid oid'
-  )
-    .split(' ')
-    .concat('double precision'),
-)

@@ -31,11 +31,12 @@ test.each([
   ['ssn', ['123-45-6789']],
   ['ip', ['10.1.2.3', 'fe80::1', '::1']],
   ['card', ['4242 4242 4242 4242', '4242424242424242']],
-  ['phone', ['+49 30 901 820', '(555) 123-4567']],
+  ['phone', ['+49 30 901 820', '(555) 123-4567', '0171.1234567']],
   [
     undefined,
     [
       ...['4242 4242 4242 4243', '5551234567', '2024-01-15', '10.1.300', 'a@b', ''],
+      ...['1234567.89', '-1234567', '10:30:00', '120:05:59'],
       `${'a'.repeat(250)}@x.org`,
     ],
   ],
@@ -63,6 +64,14 @@ test('a column is judged by rule, then by name, then by what most of its values 
     [2, 'email', 'values'],
     [6, 'custom', 'rule'],
   ])
+})
+
+test('numbers, times and versions stay readable on every engine, whatever they look like', () => {
+  const types = ['int8', 'double', 'UBIGINT', 'Nullable(UInt64)', 'Decimal(18, 3)', 'interval']
+  const numbers = types.map((dataTypeName) => ({ name: 'total', dataTypeName }))
+  expect(resolveMaskedColumns(numbers, () => ['4242424242424242']).size).toBe(0)
+  const addresses = ['version()', 'address_of_version', 'seen'].map((name) => ({ name }))
+  expect([...resolveMaskedColumns(addresses, () => ['25.8.1.1']).keys()]).toEqual([1, 2])
 })
 
 test.each([

@@ -40,8 +40,10 @@ const tests: readonly (readonly [SensitiveKind, (text: string) => boolean])[] = 
 function isIp(text: string): boolean {
   const isV4 = /^\d{1,3}(?:\.\d{1,3}){3}$/.test(text)
   if (isV4) return text.split('.').every((part) => Number(part) <= 255)
-  return /^(?:[\da-f]{0,4}:){2,7}[\da-f]{0,4}$/i.test(text)
+  return /^(?:[\da-f]{0,4}:){2,7}[\da-f]{0,4}$/i.test(text) && !CLOCK_TIME.test(text)
 }
+
+const CLOCK_TIME = /^\d{1,4}:[0-5]\d:[0-5]\d$/ // also how long something took
 
 function isCard(text: string): boolean {
   return /^[\d\s-]{13,23}$/.test(text) && hasCheckDigit(text.replace(/\D/g, ''))
@@ -57,14 +59,14 @@ function hasCheckDigit(digits: string): boolean {
   return sum % 10 === 0
 }
 
-/** Only accepts numbers with separators or a plus sign: plain digits are more often an amount or an id. */
+/** Only accepts numbers with separators or a plus sign: what reads as one number is more often an amount or an id. */
 function isPhone(text: string): boolean {
   const digits = text.replace(/\D/g, '').length
   return (
     /^\+?[\d\s().-]{7,24}$/.test(text) &&
     digits >= 7 &&
     digits <= 15 &&
-    !/^\d+$/.test(text) &&
+    !/^(?:\d+|-?(?:0|[1-9]\d*)(?:\.\d+)?)$/.test(text) &&
     !/^\d{4}-\d{2}-\d{2}/.test(text)
   )
 }

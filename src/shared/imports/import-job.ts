@@ -56,6 +56,7 @@ export const ImportJobSpec = z.object({
       z.object({
         target: z.string().min(1),
         source: z.union([z.int().min(0), z.string()]), // a column's position, or a JSON key
+        guessedType: z.string().optional(), // from the beginning of the file, so that later values may not fit it
       }),
     )
     .max(1_600), // PostgreSQL's most columns in a table

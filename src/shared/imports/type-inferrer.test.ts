@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { inferColumnTypes } from './type-inferrer'
+import { inferColumnTypes, isChangedAs } from './type-inferrer'
 
 test.each([
   ['integer', ['1', ' -2147483647 ', '', null]],
@@ -23,4 +23,21 @@ test.each([
 ])('%s fits %j', (type, values) => {
   const rows = values.map((value) => [value])
   expect(inferColumnTypes(rows, 1)).toEqual([type])
+})
+
+test.each([
+  ['integer', '01234 +49151 1_000', '1234 -5 0 12.5 none'],
+  ['numeric', '007.50 +1.5', '0.50 -0.5 1e3 NaN'],
+  ['boolean', '1 0', 'yes t off'],
+  ['date', '2026-01-02T13:45', '2026-01-02 infinity'],
+  [
+    'timestamp',
+    '2026-01-02T10:00+05 2026-01-02T10:00:00.5Z 2026-01-02T10:00CET',
+    '2026-01-02T10:00 2026-01-02',
+  ],
+  ['text', '', '01234'],
+])('as %s, these would be stored otherwise: %s', (type, changed, kept) => {
+  const isChanged = (texts: string) => texts.split(' ').map((text) => isChangedAs(type, text))
+  expect(new Set(isChanged(changed))).toEqual(new Set([changed !== '']))
+  expect(new Set(isChanged(kept))).toEqual(new Set([false]))
 })

@@ -31,6 +31,24 @@ export function inferColumnTypes(rows: readonly (readonly CsvCell[])[], width: n
   return columns.map((column) => column.result())
 }
 
+/**
+ * Whether PostgreSQL stores something else than this text in a column of a guessed type, and says nothing: 01234
+ * becomes 1234, and a time is cut off its date. A text that it refuses is none of these.
+ */
+export function isChangedAs(type: string, text: string): boolean {
+  return CHANGED_AS[type]?.test(text.trim()) === true
+}
+
+const CHANGED_NUMBER = /^(?:\+|-?0[\dbox_]|.*_)/i
+const CHANGED_AS: Readonly<Record<string, RegExp>> = {
+  boolean: /^[01]$/,
+  integer: CHANGED_NUMBER,
+  bigint: CHANGED_NUMBER,
+  numeric: CHANGED_NUMBER,
+  date: /\d:\d/,
+  timestamp: /:\d\d(?:\.\d+)?\s*(?:[+-]\d|(?!(?:am|pm|ad|bc)\b)[a-z])/i, // with a time zone
+}
+
 /** Whether a text holds a JSON object or array. */
 export function looksLikeJson(value: string): boolean {
   const text = value.trim()

@@ -45,9 +45,10 @@ export function planImport({ fileName, preview, table, mapping }: ImportForm): I
   }
   if (table.name === '') return { state: 'incomplete' }
   try {
-    const columns = mappedColumns(mapping).map(({ target, position }) => ({
+    const columns = mappedColumns(mapping).map(({ target, position, type }) => ({
       target,
       source: csv ? position : labels[position]!,
+      ...(type !== undefined && type === preview.types[position] && { guessedType: type }),
     }))
     const preStatements = mapping.into === 'new' ? createTable(table, mapping) : []
     checkTargets(columns.map(({ target }) => target))
@@ -67,12 +68,21 @@ export function planImport({ fileName, preview, table, mapping }: ImportForm): I
   }
 }
 
-function mappedColumns(mapping: ColumnMapping): { target: string; position: number }[] {
-  const targets =
-    mapping.into === 'existing'
-      ? mapping.targets
-      : mapping.columns.map(({ name, isImported }) => (isImported ? name : null))
-  return targets.flatMap((target, position) => (target === null ? [] : [{ target, position }]))
+interface MappedColumn {
+  readonly target: string
+  readonly position: number
+  readonly type?: string // of a new column
+}
+
+function mappedColumns(mapping: ColumnMapping): MappedColumn[] {
+  if (mapping.into === 'new') {
+    return mapping.columns.flatMap(({ name, type, isImported }, position) =>
+      isImported ? [{ target: name, position, type }] : [],
+    )
+  }
+  return mapping.targets.flatMap((target, position) =>
+    target === null ? [] : [{ target, position }],
+  )
 }
 
 function createTable(table: TableName, { columns }: ColumnMapping & { into: 'new' }): string[] {

@@ -138,6 +138,21 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     ])
   })
 
+  test('a type that was guessed from the first rows changes no later value', async () => {
+    const columns = [{ target: 'id', source: 0, guessedType: 'integer' }]
+    const text = ['id', ...rows(600), '01234'].join('\n')
+    const { ok, error } = await run('csv', text, { columns })
+    expect([ok, error?.row, error?.message]).toEqual([
+      false,
+      602,
+      expect.stringContaining('"01234" would be changed in the column "id"'),
+    ])
+    expect(await items()).toEqual([])
+    expect(await run('csv', text, { columns: [{ target: 'id', source: 0 }] })).toMatchObject({
+      ok: true,
+    })
+  })
+
   test('a key that the preview did not show is not lost without a word', async () => {
     const text = '{"id":1,"name":"Ann"}\n{"id":2,"price":null,"size":5,"note":"x"}'
     const options = { fileColumns: ['id', 'name', 'note'] }

@@ -38,11 +38,13 @@ export interface ApplyOptions {
   readonly summary: string // what the confirmation calls it
   readonly connection: ConnectionConfig | null // the one that was open when the change was made up
   readonly sender: string // identifies its request, so that it can be cancelled
+  /** Called once the user has confirmed. Returns why the change no longer fits; undefined when it does. */
+  readonly findObstacle?: () => Promise<string | undefined>
 }
 
 export async function applyStructurePlan(
   plan: StructurePlan,
-  { summary, connection, sender }: ApplyOptions,
+  { summary, connection, sender, findObstacle }: ApplyOptions,
 ): Promise<ApplyOutcome> {
   const session = useSession.getState
   const { activeConfig, confirmUserSqlDetailed } = session()
@@ -58,10 +60,13 @@ export async function applyStructurePlan(
   if (!answer.ok) {
     return answer.reason === 'refused' ? failed(answer.message) : { state: 'declined' }
   }
+  const { connectionGen } = session() // another connection may open while the server is asked
+  const obstacle = await findObstacle?.()
+  if (obstacle !== undefined) return failed(obstacle)
   try {
     const send = () =>
       ipc.structure.apply({
-        connectionGen: session().connectionGen,
+        connectionGen,
         transactional: [...transactional],
         concurrent: [...concurrent],
       })

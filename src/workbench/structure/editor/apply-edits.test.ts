@@ -64,3 +64,33 @@ test.each([
     expect(stagedCount()).toBe(staged)
   },
 )
+
+test('what others have changed since it was read is shown before anything is applied', async () => {
+  let type = 'numeric'
+  const { session, bridge } = await openSessionStore({
+    'query.run': () => ({ rows: [columnRow(type)], columns: [], rowCount: 1 }),
+    'structure.apply': () => ({ executed: 1 }),
+  })
+  await session.getState().connectSaved('a')
+  void session.getState().openTable('public', 't')
+  const id = session.getState().activeTabId
+  const table = { id, schema: 'public', name: 't' }
+  const { applyEdits } = await import('./apply-edits')
+  const { loadStructure, structureTab } = await import('./structure-tabs')
+  const { stageEdits } = await import('./stage-edits')
+  await loadStructure(table)
+  stageEdits(id, (edits) => ({ ...edits, droppedColumns: ['price'] }))
+  const apply = () =>
+    applyEdits(table, { transactional: ['ALTER TABLE t ADD a int'], concurrent: [] })
+  const applied = () => bridge.calls.filter(({ name }) => name === 'structure.apply').length
+
+  type = 'bigint'
+  await apply()
+  expect(applied()).toBe(0)
+  expect(structureTab(id)).toMatchObject({
+    apply: { state: 'failed', message: expect.stringContaining('changed elsewhere') },
+    loaded: { structure: { columns: [{ type: 'bigint' }] } },
+  })
+  await apply()
+  expect(applied()).toBe(1)
+})

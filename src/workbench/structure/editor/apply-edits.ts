@@ -27,8 +27,23 @@ export async function applyEdits(table: ShownTable, plan: StructurePlan): Promis
     summary: `alter table ${schema}.${name}`,
     connection,
     sender: id,
+    findObstacle: () => changeSince(table, before),
   })
   await showOutcome(table, { plan, before }, outcome)
+}
+
+/**
+ * Returns a message, and shows the table as it is now, if others have changed it since it was read. The plan sets what
+ * was read, such as the default of a column that gets another type.
+ */
+async function changeSince(
+  table: ShownTable,
+  before: LoadedStructure | undefined,
+): Promise<string | undefined> {
+  const now = await readHere(table)
+  if (now?.state !== 'loaded' || JSON.stringify(now) === JSON.stringify(before)) return undefined
+  patchStructureTab(table.id, { loaded: now })
+  return 'The table was changed elsewhere, and nothing was applied. Look at it as it is now, and apply again.'
 }
 
 /** Asks once more what became of a commit that the server did not answer. */

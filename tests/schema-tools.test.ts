@@ -8,9 +8,10 @@ import { createPostgresDatabase, runOnPostgres } from './support/servers'
 import { postgresConfig } from './support/worker'
 
 let app: RunningApplication
+let database: string
 
 beforeAll(async () => {
-  const database = await createPostgresDatabase('postgres18')
+  database = await createPostgresDatabase('postgres18')
   await runOnPostgres(
     'postgres18',
     database,
@@ -106,12 +107,14 @@ test('a diagram opens tables, and keeps its cards where they were put', async ()
 
 test('a value is found, whatever table it is in', async () => {
   const { page } = app
+  const late = `CREATE TABLE paints AS SELECT 'red' AS name` // the window does not know of it
+  await runOnPostgres('postgres18', database, late)
   await choose('search in database')
   const dialog = page.getByRole('dialog', { name: 'Search in database' })
   await dialog.waitFor()
   await page.keyboard.type('red')
   await page.keyboard.press('Enter')
-  await dialog.getByText('Searched 3 tables. 2 rows in 2 tables.').waitFor()
+  await dialog.getByText('Searched 4 tables. 3 rows in 3 tables.').waitFor()
   await dialog.getByRole('row', { name: 'Red Rob' }).press('Enter')
   await dialog.waitFor({ state: 'detached' })
   await expect.poll(activeTab).toContain('customers')

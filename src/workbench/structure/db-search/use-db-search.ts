@@ -7,6 +7,7 @@ import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/sche
 import type { ColumnMeta } from '../../../shared/results/query-result'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
+import { freshSchema } from '../../store/fresh-schema'
 import { useSession } from '../../store/use-session'
 import {
   buildHitsSearch,
@@ -62,12 +63,10 @@ export function useDbSearch() {
     setNote('')
     setLast(spec)
     setProgress({ done: 0, total: 0, current: 'Loading columns…' })
-    const { activeConfig, ensureAllSchemaColumns } = useSession.getState()
+    const { activeConfig } = useSession.getState()
     const isOver = () => isCancelled.current || useSession.getState().activeConfig !== activeConfig
     try {
-      await ensureAllSchemaColumns()
-      const { schema } = useSession.getState()
-      if (!schema) throw new Error('Schema is not loaded yet.')
+      const schema = await freshSchema({ withColumns: true }) // a table that came since would be missed
       const plan = planSearch(schema, spec, scope)
       const total = plan.length
       let done = 0

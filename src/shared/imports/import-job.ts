@@ -56,7 +56,8 @@ export const ImportJobSpec = z.object({
       z.object({
         target: z.string().min(1),
         source: z.union([z.int().min(0), z.string()]), // a column's position, or a JSON key
-        guessedType: z.string().optional(), // from the beginning of the file, so that later values may not fit it
+        // Of a new table, when its type is the preview's proposal. A value that would not be kept ends the import.
+        proposedType: z.string().optional(),
       }),
     )
     .max(1_600), // PostgreSQL's most columns in a table

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { inferColumnTypes, isChangedAs } from './type-inferrer'
+import { inferColumnTypes, keepsValue } from './type-inferrer'
 
 test.each([
   ['integer', ['1', ' -2147483647 ', '', null]],
@@ -26,18 +26,16 @@ test.each([
 })
 
 test.each([
-  ['integer', '01234 +49151 1_000', '1234 -5 0 12.5 none'],
-  ['numeric', '007.50 +1.5', '0.50 -0.5 1e3 NaN'],
-  ['boolean', '1 0', 'yes t off'],
-  ['date', '2026-01-02T13:45', '2026-01-02 infinity'],
+  ['integer', ['1', ' 2 ', 'x'], ['01067', '+49', '0x10', '1_000', '5.75', '2147483648']],
+  ['numeric', ['1.50', 'NaN', '-Infinity'], ['007.5', '1_0']],
+  ['date', ['2024-01-02', 'infinity'], ['2024-01-02 10:15']],
   [
     'timestamp',
-    '2026-01-02T10:00+05 2026-01-02T10:00:00.5Z 2026-01-02T10:00CET',
-    '2026-01-02T10:00 2026-01-02',
+    ['2024-01-02 10:15', '2024-01-02'],
+    ['2024-01-02 10:15+09', '2024-01-02 10:15 CET'],
   ],
-  ['text', '', '01234'],
-])('as %s, these would be stored otherwise: %s', (type, changed, kept) => {
-  const isChanged = (texts: string) => texts.split(' ').map((text) => isChangedAs(type, text))
-  expect(new Set(isChanged(changed))).toEqual(new Set([changed !== '']))
-  expect(new Set(isChanged(kept))).toEqual(new Set([false]))
+  ['text', ['01067'], []],
+])('%s keeps %j, and not %j', (type, kept, changed) => {
+  expect(kept.filter((value) => !keepsValue(type, value))).toEqual([])
+  expect(changed.filter((value) => keepsValue(type, value))).toEqual([])
 })

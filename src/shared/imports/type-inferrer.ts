@@ -32,21 +32,17 @@ export function inferColumnTypes(rows: readonly (readonly CsvCell[])[], width: n
 }
 
 /**
- * Whether PostgreSQL stores something else than this text in a column of a guessed type, and says nothing: 01234
- * becomes 1234, and a time is cut off its date. A text that it refuses is none of these.
+ * Whether a column of this type, which the first rows have suggested, keeps a later value as it is. PostgreSQL itself
+ * refuses only a part of the others: it would store 01067 as 1067, and the day alone of 2024-01-02 10:15.
  */
-export function isChangedAs(type: string, text: string): boolean {
-  return CHANGED_AS[type]?.test(text.trim()) === true
-}
-
-const CHANGED_NUMBER = /^(?:\+|-?0[\dbox_]|.*_)/i
-const CHANGED_AS: Readonly<Record<string, RegExp>> = {
-  boolean: /^[01]$/,
-  integer: CHANGED_NUMBER,
-  bigint: CHANGED_NUMBER,
-  numeric: CHANGED_NUMBER,
-  date: /\d:\d/,
-  timestamp: /:\d\d(?:\.\d+)?\s*(?:[+-]\d|(?!(?:am|pm|ad|bc)\b)[a-z])/i, // with a time zone
+export function keepsValue(type: string, value: string): boolean {
+  const text = value.trim()
+  if (!/\d/.test(text)) return true // such as NaN, or a word that the server refuses
+  if (type === 'timestamp') {
+    return DATE.test(text) || (TIMESTAMP.test(text) && !ENDS_WITH_ZONE.test(text))
+  }
+  if (!['integer', 'bigint', 'numeric', 'date'].includes(type)) return true
+  return CANDIDATES.find((candidate) => candidate.type === type)!.fits(text)
 }
 
 /** Whether a text holds a JSON object or array. */
@@ -72,6 +68,7 @@ function fitsInteger(text: string, largest: string): boolean {
 
 // A phone number would lose its plus sign as a number.
 const INTEGER = /^-?(0|[1-9]\d*)$/
+const DATE = /^\d{4}-\d{2}-\d{2}$/
 const TIMESTAMP = /^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}(:\d{2}(\.\d+)?)?\s*(Z|[+-]\d{2}(:?\d{2})?)?$/
 const ENDS_WITH_ZONE = /(Z|[+-]\d{2}(:?\d{2})?)$/
 
@@ -84,7 +81,7 @@ const CANDIDATES: readonly { type: string; fits: (text: string) => boolean }[] =
     type: 'numeric',
     fits: (text) => /^-?((0|[1-9]\d*)(\.\d+)?|\.\d+)([eE][+-]?\d+)?$/.test(text),
   },
-  { type: 'date', fits: (text) => /^\d{4}-\d{2}-\d{2}$/.test(text) },
+  { type: 'date', fits: (text) => DATE.test(text) },
   { type: 'timestamp', fits: (text) => TIMESTAMP.test(text) },
   {
     type: 'uuid',

@@ -6,8 +6,8 @@ import { JsonArrayStream } from '../../shared/imports/json-array-stream'
 import { jsonCell, parseJsonObject, type JsonCellKind } from '../../shared/imports/json-objects'
 import { LineSplitter } from '../../shared/imports/line-splitter'
 import { NotUtf8Error } from '../../shared/imports/read-utf8'
+import { keepsValue } from '../../shared/imports/type-inferrer'
 import type { ImportJobSpec } from '../../shared/imports/import-job'
-import { isChangedAs } from '../../shared/imports/type-inferrer'
 import { messageWithDetail } from '../message-with-detail'
 import { RowError, sampleOfCells, sampleOfText } from './row-error'
 
@@ -42,7 +42,7 @@ export function readRows(
   if (columns.length === 0) throw new Error('Map at least one column')
   if (isCsv && csv) {
     const rows = csvRows(chunks, new CsvParser(csv), csv.header, columns, fileColumns?.length)
-    return checkedCells(rows, columns, kinds)
+    return keptAsTheyAre(withIsoDateCells(rows, columns, kinds), columns)
   }
   const reader = format === 'ndjson' ? new LineSplitter() : new JsonArrayStream()
   const known = fileColumns && new Set(fileColumns)
@@ -56,34 +56,46 @@ export function readRows(
       jsonCell(object.get(String(source)), kinds.json.get(target)),
     )
   })
-  return checkedCells(rows, columns, kinds)
+  return keptAsTheyAre(withIsoDateCells(rows, columns, kinds), columns)
 }
 
-/**
- * Converts dates to the ISO form, as the preview has shown them. Stops at a value that a type guessed from the first
- * rows would change.
- */
-function checkedCells(
+/** Fails at a value that the type of its column, chosen by the first rows of the file, would change. */
+async function* keptAsTheyAre(
+  rowsOfChunks: AsyncIterable<Iterable<ImportRow>>,
+  columns: Columns,
+): AsyncGenerator<Iterable<ImportRow>> {
+  for await (const rows of rowsOfChunks) yield checked(rows)
+
+  function* checked(rows: Iterable<ImportRow>): Generator<ImportRow> {
+    for (const row of rows) {
+      for (const [at, { target, proposedType }] of columns.entries()) {
+        const cell = row.cells[at]
+        if (!cell || !proposedType || keepsValue(proposedType, cell)) continue
+        const message =
+          `By the first rows of the file, the column "${target}" got the type ${proposedType}, which would not ` +
+          'keep the value of this row. Choose another type, such as text.'
+        throw new RowError(message, row.row, sampleOfCells(row.cells))
+      }
+      yield row
+    }
+  }
+}
+
+/** Converts dates to the ISO form, as the preview has shown them. */
+function withIsoDateCells(
   rowsOfChunks: AsyncIterable<Iterable<ImportRow>>,
   columns: Columns,
   { dates, dateOrder }: TargetKinds,
 ): AsyncIterable<Iterable<ImportRow>> {
   const places = [...columns.keys()].filter((at) => dates.has(columns[at]!.target))
-  const guesses = columns.flatMap(({ target, guessedType: type }, at) =>
-    type === undefined || type === 'text' ? [] : [{ target, type, at }],
-  )
-  return places.length + guesses.length === 0 ? rowsOfChunks : mapped()
+  return places.length === 0 ? rowsOfChunks : mapped()
 
   async function* mapped(): AsyncGenerator<Iterable<ImportRow>> {
-    for await (const rows of rowsOfChunks) yield checked(rows)
+    for await (const rows of rowsOfChunks) yield withDates(rows)
   }
 
-  function* checked(rows: Iterable<ImportRow>): Generator<ImportRow> {
+  function* withDates(rows: Iterable<ImportRow>): Generator<ImportRow> {
     for (const row of rows) {
-      for (const { target, type, at } of guesses) {
-        const cell = row.cells[at]
-        if (cell && isChangedAs(type, cell)) throw changedCell(row, cell, target, type)
-      }
       for (const at of places) {
         const cell = row.cells[at]
         if (cell) row.cells[at] = withIsoDates(cell, dateOrder)
@@ -91,18 +103,6 @@ function checkedCells(
       yield row
     }
   }
-}
-
-function changedCell(
-  { row, cells }: ImportRow,
-  cell: string,
-  target: string,
-  type: string,
-): RowError {
-  const message =
-    `"${sampleOfText(cell)}" would be changed in the column "${target}". Its type ${type} was guessed from the ` +
-    'first rows. Choose another one, such as text.'
-  return new RowError(message, row, sampleOfCells(cells))
 }
 
 function csvRows(

@@ -54,7 +54,7 @@ test('a new table is made by the import itself', () => {
   expect(plan({ into: 'new', columns: [{ ...id!, isImported: false }, name!] })).toMatchObject({
     state: 'ready',
     job: {
-      columns: [{ target: 'name', source: 1, guessedType: 'text' }],
+      columns: [{ target: 'name', source: 1, proposedType: 'text' }],
       preStatements: ['CREATE TABLE public."Items" (\n  name text\n)'],
     },
     sql: expect.stringContaining('up to 1000 rows'),

@@ -30,7 +30,7 @@ export interface ImportForm {
 }
 
 export function planImport({ fileName, preview, table, mapping }: ImportForm): ImportPlan {
-  const { path: filePath, format, csv, columns: labels } = preview
+  const { path: filePath, format, csv, columns: labels, types } = preview
   const about = `-- Import ${filePath.replace(/[\r\n]/g, ' ')}`
   if (format === 'sql') {
     const name = table.name || tableNameFrom(fileName) // only names the run in the audit log
@@ -45,11 +45,14 @@ export function planImport({ fileName, preview, table, mapping }: ImportForm): I
   }
   if (table.name === '') return { state: 'incomplete' }
   try {
-    const columns = mappedColumns(mapping).map(({ target, position, type }) => ({
-      target,
-      source: csv ? position : labels[position]!,
-      ...(type !== undefined && type === preview.types[position] && { guessedType: type }),
-    }))
+    const columns = mappedColumns(mapping).map(({ target, position }) => {
+      const type = mapping.into === 'new' ? mapping.columns[position]!.type.trim() : undefined
+      return {
+        target,
+        source: csv ? position : labels[position]!,
+        ...(type !== undefined && type === types[position] && { proposedType: type }),
+      }
+    })
     const preStatements = mapping.into === 'new' ? createTable(table, mapping) : []
     checkTargets(columns.map(({ target }) => target))
     const source = { filePath, format, ...(csv && { csv }), fileColumns: labels }
@@ -68,21 +71,12 @@ export function planImport({ fileName, preview, table, mapping }: ImportForm): I
   }
 }
 
-interface MappedColumn {
-  readonly target: string
-  readonly position: number
-  readonly type?: string // of a new column
-}
-
-function mappedColumns(mapping: ColumnMapping): MappedColumn[] {
-  if (mapping.into === 'new') {
-    return mapping.columns.flatMap(({ name, type, isImported }, position) =>
-      isImported ? [{ target: name, position, type }] : [],
-    )
-  }
-  return mapping.targets.flatMap((target, position) =>
-    target === null ? [] : [{ target, position }],
-  )
+function mappedColumns(mapping: ColumnMapping): { target: string; position: number }[] {
+  const targets =
+    mapping.into === 'existing'
+      ? mapping.targets
+      : mapping.columns.map(({ name, isImported }) => (isImported ? name : null))
+  return targets.flatMap((target, position) => (target === null ? [] : [{ target, position }]))
 }
 
 function createTable(table: TableName, { columns }: ColumnMapping & { into: 'new' }): string[] {

@@ -138,21 +138,6 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     ])
   })
 
-  test('a type that was guessed from the first rows changes no later value', async () => {
-    const columns = [{ target: 'id', source: 0, guessedType: 'integer' }]
-    const text = ['id', ...rows(600), '01234'].join('\n')
-    const { ok, error } = await run('csv', text, { columns })
-    expect([ok, error?.row, error?.message]).toEqual([
-      false,
-      602,
-      expect.stringContaining('"01234" would be changed in the column "id"'),
-    ])
-    expect(await items()).toEqual([])
-    expect(await run('csv', text, { columns: [{ target: 'id', source: 0 }] })).toMatchObject({
-      ok: true,
-    })
-  })
-
   test('a key that the preview did not show is not lost without a word', async () => {
     const text = '{"id":1,"name":"Ann"}\n{"id":2,"price":null,"size":5,"note":"x"}'
     const options = { fileColumns: ['id', 'name', 'note'] }
@@ -167,6 +152,18 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       ['id,name', ...rows(1_233), 'x,', ...rows(500)].join('\n'),
       {},
       { row: 1_235, sample: 'x | NULL', message: 'invalid input syntax for type integer: "x"' },
+    ],
+    [
+      'a postcode that would lose its zero in a column of numbers, as the first rows suggested it',
+      'csv',
+      ['id,name', ...rows(600), '01067,Dresden'].join('\n'),
+      {
+        columns: [{ target: 'id', source: 0, proposedType: 'integer' }],
+      },
+      {
+        ...{ row: 602, sample: '01067' },
+        message: expect.stringMatching(/"id" got the type integer.* such as text/) as string,
+      },
     ],
     [
       'a key that occurs twice',

@@ -11,11 +11,14 @@ const FELL_SILENT = 'The server stopped answering after the login.'
 export async function answerInTime<Answer>(
   answer: Promise<Answer>,
   signal?: AbortSignal,
-  complaint = FELL_SILENT,
+  complaint?: string,
 ): Promise<Answer> {
   let timer: NodeJS.Timeout | undefined
   const silence = new Promise<never>((_resolve, reject) => {
-    const error = Object.assign(new Error(complaint), { code: 'ETIMEDOUT' })
+    const error =
+      complaint === undefined
+        ? Object.assign(new Error(FELL_SILENT), { code: 'ETIMEDOUT', reached: 'login' })
+        : Object.assign(new Error(complaint), { code: 'ETIMEDOUT' })
     timer = setTimeout(() => reject(error), SILENCE_MS)
   })
   try {

@@ -4,6 +4,7 @@ import type { Socket } from 'node:net'
 import type { Client } from 'ssh2'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import { HOST_KEY_PROMPT_TIMEOUT_MS } from '../../shared/connections/host-key'
+import type { ErrorCode } from '../../shared/errors/error-code'
 import type { KnownHostKeys } from './known-host-keys'
 import { openSocket } from './open-socket'
 import { sshError } from './ssh-error'
@@ -31,11 +32,11 @@ export async function connectSsh(
     let refused: 'unknown' | 'changed' | undefined
     let silence: NodeJS.Timeout | undefined
     await new Promise<void>((resolve, reject) => {
-      const expectAnswer = (complaint: string) => {
-        const giveUp = () => reject(sshError(complaint, { level: 'client-timeout' }))
+      const expectAnswer = (complaint: string, code?: ErrorCode) => {
+        const giveUp = () => reject(sshError(complaint, { level: 'client-timeout', code }))
         silence = setTimeout(giveUp, SILENCE_MS)
       }
-      expectAnswer('The server did not introduce itself.')
+      expectAnswer('The server did not introduce itself.', 'WRONG_SERVICE')
       const isAlive = () => !signal.aborted && !socket.destroyed
 
       client.on('error', (error) => {

@@ -27,7 +27,7 @@ export interface SshTunnels {
   /** A connection through the open tunnel; fails where the far side refuses it. */
   dialTarget(id: string): Promise<Duplex>
   /** Why the last connection through the tunnel was refused on its far side. */
-  tunnelForwardError(id: string): string | undefined
+  tunnelForwardError(id: string): Error | undefined
 }
 
 type WithoutRequestId<Prompt> = Prompt extends unknown ? Omit<Prompt, 'requestId'> : never
@@ -37,7 +37,7 @@ export interface ConnectionFailure {
   readonly error: unknown
   readonly config: ConnectionConfig
   readonly ssh: ConnectionSshConfig | undefined
-  readonly forwardError: string | undefined
+  readonly forwardError: Error | undefined
 }
 
 export interface ConnectionServices {

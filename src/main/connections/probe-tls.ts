@@ -5,6 +5,7 @@ import { isIP } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { connect, type TLSSocket } from 'node:tls'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { errorWithCode } from '../../shared/errors/error-code'
 import { buildTlsClientOptions, effectiveTlsMode } from '../../shared/connections/tls-policy'
 
 const ANSWER_TIMEOUT_MS = 10_000
@@ -19,7 +20,7 @@ export async function probeTls(
   const ask = { postgres: askPostgres, mysql: askMysql }[config.engine as string]
   if (ask && !(await ask(socket))) {
     if (effectiveTlsMode(config) === 'prefer') return undefined
-    throw new Error('The server does not support SSL connections')
+    throw errorWithCode('NO_TLS', 'The server does not support SSL connections')
   }
   const { servername = config.host, ...rest } = options
   const named = isIP(servername) ? { host: servername } : { host: servername, servername }
@@ -41,7 +42,7 @@ async function askPostgres(socket: Duplex): Promise<boolean> {
   socket.write(Buffer.from([0, 0, 0, 8, 0x04, 0xd2, 0x16, 0x2f]))
   const answer = (await settled(socket, 'data')).toString('latin1', 0, 1)
   if (answer === 'S' || answer === 'N') return answer === 'S'
-  throw new Error('There was an error establishing an SSL connection')
+  throw errorWithCode('WRONG_SERVICE', 'There was an error establishing an SSL connection')
 }
 
 const MYSQL_TLS = 0x0800
@@ -57,7 +58,7 @@ async function askMysql(socket: Duplex): Promise<boolean> {
   const afterVersion = greeting.indexOf(0) + 1
   const capabilities = afterVersion + 13 // behind the thread's id and the first half of the salt
   if (greeting[0] !== 10 || greeting.length < capabilities + 2) {
-    throw Object.assign(new Error('This is no MySQL greeting'), { code: 'WRONG_SERVICE' })
+    throw errorWithCode('WRONG_SERVICE', 'This is no MySQL greeting')
   }
   if (!(greeting.readUInt16LE(capabilities) & MYSQL_TLS)) return false
   const request = Buffer.alloc(36)

@@ -4,6 +4,7 @@
 import { once } from 'node:events'
 import { createServer, type AddressInfo, type Server, type Socket } from 'node:net'
 import type { Client, ClientChannel } from 'ssh2'
+import { errorWithCode } from '../../shared/errors/error-code'
 import type { LocalEnd } from './connection-services'
 import type { ServerAddress } from './known-host-keys'
 
@@ -12,7 +13,7 @@ const DIAL_TIMEOUT_MS = 9_000 // shorter than the database clients wait, as they
 
 export class SshTunnel {
   /** Why the last connection was refused on the far side. */
-  forwardError: string | undefined
+  forwardError: Error | undefined
   readonly #server: Server
   readonly #sockets = new Set<Socket>()
   #isOpen = true
@@ -27,7 +28,7 @@ export class SshTunnel {
     })
     client.once('close', () => {
       if (!this.#isOpen) return
-      this.forwardError ??= 'The SSH connection was lost.'
+      this.forwardError ??= new Error('The SSH connection was lost.')
       this.close()
       this.dropped()
     })
@@ -65,7 +66,7 @@ export class SshTunnel {
       const refuse = (error: Error) => {
         isRefused = true
         clearTimeout(deadline)
-        this.forwardError = describeRefusal(error)
+        this.forwardError = refusalOf(error)
         reject(error)
       }
       const deadline = setTimeout(() => refuse(new Error('Connection timed out')), DIAL_TIMEOUT_MS)
@@ -110,9 +111,8 @@ export class SshTunnel {
 
 const ADMINISTRATIVELY_PROHIBITED = 1
 
-function describeRefusal(error: Error & { reason?: unknown }): string {
-  const reason = error.message.replace(/^\(SSH\) Channel open failure: /, '')
+function refusalOf(error: Error & { reason?: unknown }): Error {
   return error.reason === ADMINISTRATIVELY_PROHIBITED
-    ? `administratively prohibited: ${reason}`
-    : reason
+    ? errorWithCode('TUNNEL_FORBIDDEN', error.message, { cause: error })
+    : error
 }

@@ -119,7 +119,7 @@ test('a lost tunnel is noticed at once by whoever uses it, and opened anew', asy
     const broken = new Promise((resolve) => client.on('error', resolve))
     relay.cut()
     await broken
-    expect(tunnels.tunnelForwardError('a')).toContain('lost')
+    expect(tunnels.tunnelForwardError('a')?.message).toContain('lost')
     const again = await open(viaRelay)
     expect(again.port).not.toBe(localEnd.port)
   } finally {
@@ -131,7 +131,7 @@ test('a lost tunnel is noticed at once by whoever uses it, and opened anew', asy
 test('the far side’s refusal is remembered', async () => {
   await open({}, { host: 'localhost', port: 1 })
   await expect(tunnels.dialTarget('a')).rejects.toThrow('Connection refused')
-  expect(tunnels.tunnelForwardError('a')).toContain('refused')
+  expect(tunnels.tunnelForwardError('a')?.message).toContain('refused')
 })
 
 test('a key with a passphrase, and what is wrong with a key', async () => {

@@ -1,6 +1,8 @@
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { connect, createServer, type AddressInfo, type Server, type Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { createServer as createTlsServer } from 'node:tls'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { servers } from '../../../tests/support/servers'
@@ -10,7 +12,7 @@ import { ConnectionConfig } from '../../shared/connections/connection-config'
 import type { ConnectTestResult } from '../../shared/connections/connect-test'
 import { workerFailure } from '../session/worker-failure'
 import { createConnectionServices } from './create-connection-services'
-import type { TestedServer } from './staged-test'
+import { runStagedTest, type TestedServer } from './staged-test'
 import { testConnection } from './test-connection'
 
 let worker: TestWorker
@@ -106,6 +108,26 @@ test.each<[string, object, object?]>([
   const result = await run(config, tunnel)
   expect(summary(result)).toBe(expected)
   expect(closeTunnel).toHaveBeenLastCalledWith(expect.stringMatching(/^test:/))
+})
+
+const folder = mkdtempSync(join(tmpdir(), 'ketrel-files-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+const notes = join(folder, 'notes.txt')
+writeFileSync(notes, 'no database '.repeat(1_000))
+
+test.each([
+  ['sqlite', '', 'file-missing'],
+  ['sqlite', '/nowhere.db', 'file-missing'],
+  ['sqlite', folder, 'file-no-database'],
+  ['sqlite', notes, 'file-no-database'],
+  ['duckdb', '/nowhere.duckdb', 'file-missing'],
+  ['duckdb', folder, 'file-no-database'],
+])('%s “%s”: %s', async (engine, database, cause) => {
+  const least = { id: 'a', name: 'a', host: 'local', port: 1, password: '' }
+  const config = ConnectionConfig.parse({ ...least, engine, database })
+  const { tunnels } = connections
+  const test = { config, ssh: null, tunnels, tunnelId: 'test:file', connect: testConnect }
+  expect(summary(await runStagedTest(test))).toBe(`!database! ${cause}`)
 })
 
 test('MySQL switches to TLS after its greeting', async () => {

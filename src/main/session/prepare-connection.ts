@@ -13,6 +13,7 @@ import {
   withTunnelServername,
 } from '../../shared/connections/tls-policy'
 import { opensFile } from '../../shared/engines/engine-facts'
+import { errorWithCode, type ErrorCode } from '../../shared/errors/error-code'
 import { errorText } from '../../shared/errors/error-text'
 import type { SettingsShape } from '../../shared/settings/settings-shape'
 import type { ConnectionServices } from '../connections/connection-services'
@@ -64,9 +65,9 @@ export async function withTlsFiles(config: ConnectionConfig): Promise<Connection
   const { ssl, tls } = config
   if (!ssl || !tls) return config
   const [ca, cert, key] = await Promise.all([
-    readTlsFile('CA', tls.caFile),
-    readTlsFile('client certificate', tls.certFile),
-    readTlsFile('client key', tls.keyFile),
+    readTlsFile('CA', tls.caFile, 'TLS_CA_UNREADABLE'),
+    readTlsFile('client certificate', tls.certFile, 'TLS_CERTIFICATE_UNREADABLE'),
+    readTlsFile('client key', tls.keyFile, 'TLS_KEY_UNREADABLE'),
   ])
   const texts: Partial<ConnectionTls> = {
     ...(ca !== undefined && { ca }),
@@ -76,13 +77,18 @@ export async function withTlsFiles(config: ConnectionConfig): Promise<Connection
   return { ...config, tls: { ...tls, ...texts } }
 }
 
-async function readTlsFile(what: string, path: string | undefined): Promise<string | undefined> {
+async function readTlsFile(
+  what: string,
+  path: string | undefined,
+  code: ErrorCode,
+): Promise<string | undefined> {
   if (!path?.trim()) return undefined
   try {
     return await files.readText(path)
   } catch (cause) {
     const reason = errorText(cause)
-    throw new Error(`Could not read the TLS ${what} file ${path}: ${reason}`, { cause })
+    const message = `Could not read the TLS ${what} file ${path}: ${reason}`
+    throw errorWithCode(code, message, { cause })
   }
 }
 

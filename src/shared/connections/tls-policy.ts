@@ -1,6 +1,7 @@
 // What the TLS settings of a connection mean. Every driver and every process asks here, so that no two
 // of them check a server's certificate differently.
 
+import { errorWithCode } from '../errors/error-code'
 import type { ConnectionConfig, ConnectionTls, TlsMode } from './connection-config'
 
 export interface ResolvedTls {
@@ -53,7 +54,8 @@ export function assertTlsAllowedForTag(
   tag: string | undefined,
 ): void {
   if (tag !== 'prod' || !isUnverifiedTlsMode(tls?.mode)) return
-  throw new Error(
+  throw errorWithCode(
+    'TLS_MODE_REFUSED',
     `TLS mode "${tls?.mode}" does not verify the server certificate, which is not allowed for ` +
       'production-tagged connections. Use verify-full or verify-ca (with a CA file if needed), or ' +
       'change the environment tag.',

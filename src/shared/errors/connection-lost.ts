@@ -55,6 +55,11 @@ export class ConnectionLostError extends Error {
   }
 }
 
+/** Returns the message without the words that stand before each reason. */
+export function withoutLostPrefix(message: string): string {
+  return message.replace(new RegExp(`^${LOST_PREFIX}: `, 'i'), '')
+}
+
 /**
  * Runs what a session does before the statement itself. A connection lost here has
  * changed nothing, so the error is marked as unsent.

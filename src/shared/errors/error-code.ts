@@ -1,15 +1,34 @@
 // Which of Ketrel's own errors is this? Code that must tell it apart reads this code, so that the sentence stays
 // free to improve. It stands in the error's `code`, where systems and servers put theirs, and reaches every process.
 
-const ERROR_CODES = ['EXPORT_CANCELLED', 'REQUEST_CANCELLED', 'REQUEST_TIMED_OUT'] as const
+const ERROR_CODES = [
+  'EXPORT_CANCELLED',
+  'REQUEST_CANCELLED', // of OpenSearch
+  'REQUEST_TIMED_OUT',
+
+  // Why a connect failed, where no server, client or system says it by a code of its own:
+  'BOOTSTRAP_FAILED',
+  'CLUSTER_NOT_WHOLE',
+  'FILE_MISSING',
+  'NO_FILE_CHOSEN',
+  'NO_TLS',
+  'NOT_A_FILE',
+  'TLS_CA_UNREADABLE',
+  'TLS_CERTIFICATE_UNREADABLE',
+  'TLS_KEY_UNREADABLE',
+  'TLS_MODE_REFUSED',
+  'TUNNEL_FORBIDDEN',
+  'WRONG_SERVICE',
+] as const
 export type ErrorCode = (typeof ERROR_CODES)[number]
 
 export function errorWithCode(code: ErrorCode, message: string, options?: ErrorOptions): Error {
   return Object.assign(new Error(message, options), { code })
 }
 
+/** Takes an error, or the codes that were read from one. */
 export function hasCode(thrown: unknown, code: ErrorCode): boolean {
-  return thrown instanceof Error && 'code' in thrown && thrown.code === code
+  return (thrown as { code?: unknown } | null | undefined)?.code === code
 }
 
 /** Whether a code is one of ours, which no manual explains. */

@@ -15,6 +15,7 @@ export const ErrorInfoSchema = z.object({
   hostKey: z.enum(['changed', 'unknown']).optional(),
   forwardError: z.string().optional(), // of a refused SSH port forward
   source: z.enum(['ssh', 'driver']).optional(),
+  reached: z.literal('login').optional(), // how far a connect had come
 })
 export type ErrorInfoSchema = z.infer<typeof ErrorInfoSchema>
 
@@ -40,6 +41,7 @@ export function errorInfoOf(thrown: unknown): ErrorInfoSchema | undefined {
     hostKey: oneOf(['changed', 'unknown'], failure.hostKey),
     forwardError: shortText(failure.forwardError),
     source: oneOf(['ssh', 'driver'], failure.source),
+    reached: oneOf(['login'], failure.reached),
   }
   const present = Object.entries(found).filter(([, value]) => value !== undefined)
   return present.length > 0 ? Object.fromEntries(present) : undefined

@@ -11,6 +11,7 @@ import { baseName, dataFilePathProblem } from '../../shared/data-files/data-file
 import { viewNamesFor } from '../../shared/data-files/data-file-names'
 import { DUCKDB } from '../../shared/engines/sql-dialect'
 import { singleQuoted } from '../../shared/engines/text-literals'
+import { errorWithCode } from '../../shared/errors/error-code'
 import { unchangedFileIdentity } from '../file-identity'
 import { attachPostgres } from './attach-postgres'
 import { createView, createViews, wantedViews } from './create-views'
@@ -43,8 +44,8 @@ export async function openDuckdb(
   const databasePath = database && database !== IN_MEMORY ? database : undefined
   if (databasePath) {
     const stats = statSync(databasePath, { throwIfNoEntry: false })
-    if (!stats) throw new Error(`database file not found: ${databasePath}`)
-    if (!stats.isFile()) throw new Error(`not a file: ${databasePath}`)
+    if (!stats) throw errorWithCode('FILE_MISSING', `database file not found: ${databasePath}`)
+    if (!stats.isFile()) throw errorWithCode('NOT_A_FILE', `not a file: ${databasePath}`)
   }
   for (const path of files) {
     const problem = dataFilePathProblem(path)

@@ -10,6 +10,7 @@ import {
   isUnverifiedTlsMode,
 } from '../../shared/connections/tls-policy'
 import { beforeSending, ConnectionLostError } from '../../shared/errors/connection-lost'
+import { errorWithCode } from '../../shared/errors/error-code'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { errorText } from '../../shared/errors/error-text'
 import { isServerAnswer, isSqlstate } from '../../shared/errors/server-answer'
@@ -588,7 +589,8 @@ export class PostgresConnection {
       } catch (error) {
         const preview = statement.replace(/\s+/g, ' ').slice(0, 80)
         const message = errorText(error)
-        throw new Error(`Bootstrap SQL failed at "${preview}": ${message}`, { cause: error })
+        const told = `Bootstrap SQL failed at "${preview}": ${message}`
+        throw errorWithCode('BOOTSTRAP_FAILED', told, { cause: error })
       }
     }
   }

@@ -2,6 +2,7 @@
 
 import type { Cluster, ClusterOptions, Redis, RedisOptions } from 'ioredis'
 import type { Socket } from 'node:net'
+import { errorWithCode } from '../../shared/errors/error-code'
 import { endWithoutAddress } from '../end-without-address'
 import { NO_ANSWER } from '../patient-connect'
 import type { Address } from './endpoint'
@@ -75,7 +76,8 @@ export async function openCluster(
 function untilReady(cluster: Cluster): Promise<void> {
   return new Promise((resolve, reject) => {
     cluster.once('ready', resolve)
-    cluster.once('end', () => reject(new Error('CLUSTERDOWN The cluster is not whole')))
+    const message = 'CLUSTERDOWN The cluster is not whole'
+    cluster.once('end', () => reject(errorWithCode('CLUSTER_NOT_WHOLE', message)))
     cluster.connect().catch(reject)
   })
 }

@@ -2,6 +2,7 @@
 
 import { realpath, rename, rm, stat } from 'node:fs/promises'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { errorWithCode } from '../../shared/errors/error-code'
 import { NOTHING_SAVED } from '../../shared/errors/may-have-committed'
 import type { TxnState } from '../../shared/history/txn-state'
 import { withSourceNames } from '../../shared/masking/source-names-in-sql'
@@ -47,10 +48,10 @@ export class SqliteDriver implements SqlEngineDriver {
   async connect(config: ConnectionConfig, statementTimeoutMs = 0): Promise<string> {
     await this.disconnect()
     const { database: path, readOnly } = config
-    if (!path) throw new Error('SQLite connection has no database file')
+    if (!path) throw errorWithCode('NO_FILE_CHOSEN', 'SQLite connection has no database file')
     const stats = await stat(path).catch(() => undefined)
-    if (!stats) throw new Error(`database file not found: ${path}`)
-    if (!stats.isFile()) throw new Error(`not a file: ${path}`)
+    if (!stats) throw errorWithCode('FILE_MISSING', `database file not found: ${path}`)
+    if (!stats.isFile()) throw errorWithCode('NOT_A_FILE', `not a file: ${path}`)
     this.#timeoutMs = statementTimeoutMs
     const main = new SqliteSession(path, readOnly, () => this.#makeWayForCommit())
     try {

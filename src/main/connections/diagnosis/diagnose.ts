@@ -2,7 +2,8 @@
 
 import { opensFile } from '../../../shared/engines/engine-facts'
 import { isServerAnswer } from '../../../shared/errors/server-answer'
-import { isErrorCode } from '../../../shared/errors/error-code'
+import { withoutLostPrefix } from '../../../shared/errors/connection-lost'
+import { hasCode, isErrorCode } from '../../../shared/errors/error-code'
 import { errorInfoOf } from '../../../shared/errors/error-info'
 import { beginningOf } from '../../../shared/redaction/beginning-of'
 import { redactSecrets } from '../../../shared/redaction/redact-secrets'
@@ -53,8 +54,8 @@ export function diagnose(
 }
 
 function findCause(failure: Failure): Diagnosis | undefined {
-  const { config, info, message } = failure
-  if (message.startsWith('Bootstrap SQL failed')) return undefined // the message already explains everything
+  const { config, info } = failure
+  if (hasCode(info, 'BOOTSTRAP_FAILED')) return undefined // the message already explains everything
   if (opensFile(config.engine)) return diagnoseFile(failure)
   const byEngine = () => ENGINE_DIAGNOSES[config.engine](failure)
   if (isServerAnswer(info)) return byEngine()
@@ -76,7 +77,7 @@ function messageOf(error: unknown): string {
   const first = error instanceof AggregateError ? (error.errors[0] as unknown) : undefined
   const { message } = (first ?? error ?? {}) as { message?: unknown }
   const text = typeof message === 'string' ? message : String(error)
-  return text.replace(/^connection lost: /i, '').trim() // a connect that failed has lost no connection
+  return withoutLostPrefix(text).trim() // a connect that failed has lost no connection
 }
 
 function cleaner(config: ConnectionFailure['config'], ssh: ConnectionFailure['ssh']) {

@@ -1,12 +1,12 @@
 // One code for one kind of failure, whichever client reported it. Some clients hand on only the message
 // of what happened to their socket, so there the text has to do.
 
-import type { ErrorCode } from '../../../shared/errors/error-code'
+import { hasCode, type ErrorCode } from '../../../shared/errors/error-code'
 import type { ErrorInfoSchema } from '../../../shared/errors/error-info'
 
-/** Codes of our own, for what clients report in words. */
-export const WRONG_SERVICE = 'WRONG_SERVICE'
-export const NO_TLS = 'NO_TLS'
+/** Codes of our own, also for what clients report in words. */
+export const WRONG_SERVICE = 'WRONG_SERVICE' satisfies ErrorCode
+export const NO_TLS = 'NO_TLS' satisfies ErrorCode
 export const LOGIN_NEEDS_TLS = 'PUBLIC_KEY_RETRIEVAL_NOT_ALLOWED'
 
 // Codes that say no more than "something about TLS", or about the login.
@@ -46,8 +46,9 @@ const CODES_BY_TEXT: readonly [text: RegExp, code: string][] = [
 const SOCKET_CODE =
   /\b(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH|ENETDOWN|ECONNRESET|EPIPE|ECONNABORTED)\b/
 
-export function failureCode({ code }: ErrorInfoSchema, message: string): string | undefined {
-  if (code === ('REQUEST_TIMED_OUT' satisfies ErrorCode)) return 'ETIMEDOUT'
+export function failureCode(info: ErrorInfoSchema, message: string): string | undefined {
+  const { code } = info
+  if (hasCode(info, 'REQUEST_TIMED_OUT')) return 'ETIMEDOUT'
   if (code && !VAGUE_CODES.includes(code)) return code
   const found = CODES_BY_TEXT.find(([text]) => text.test(message))?.[1]
   return found ?? SOCKET_CODE.exec(message)?.[0] ?? code

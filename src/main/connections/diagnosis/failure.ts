@@ -13,7 +13,7 @@ export interface Failure {
   /** The code of the socket, of TLS, or one of our own; also where only the message names it. */
   readonly code: string | undefined
   /** Why the far side of the tunnel refused the connection. */
-  readonly forwardError: string | undefined
+  readonly forwardError: Error | undefined
   /** How far a test has come before: the port accepted a connection, or TLS is up. */
   readonly reached: 'tcp' | 'tls' | undefined
 }

@@ -13,14 +13,14 @@ export function diagnoseFile(failure: Failure): Diagnosis | undefined {
     field: 'database',
   })
   switch (info.code?.replace(/^(SQLITE_[A-Z]+)_.*/, '$1') ?? problemInText(message) ?? '') {
-    case 'NO_PATH':
+    case 'NO_FILE_CHOSEN':
       return about({
         cause: 'file-missing',
         title: 'No file is chosen',
         detail: `A ${label} connection opens a file on this computer.`,
         fixes: ['Choose the database file.'],
       })
-    case 'MISSING':
+    case 'FILE_MISSING':
       return about({
         cause: 'file-missing',
         title: 'The file is gone',
@@ -31,6 +31,7 @@ export function diagnoseFile(failure: Failure): Diagnosis | undefined {
         ],
       })
     case 'SQLITE_NOTADB':
+    case 'NOT_A_FILE':
     case 'NO_DATABASE':
       return about({
         cause: 'file-no-database',
@@ -96,11 +97,10 @@ export function diagnoseFile(failure: Failure): Diagnosis | undefined {
   }
 }
 
-// DuckDB's errors and those of the worker's own checks have no codes, so their text has to do.
+// DuckDB's errors have no codes, so their text has to do.
 const PROBLEMS: readonly [text: RegExp, problem: string][] = [
-  [/^SQLite connection has no database file/, 'NO_PATH'],
-  [/^database file not found: |(?:database|directory) does not exist$/, 'MISSING'],
-  [/^not a file: |not a valid DuckDB database|Is a directory/i, 'NO_DATABASE'],
+  [/(?:database|directory) does not exist$/, 'FILE_MISSING'],
+  [/not a valid DuckDB database|Is a directory/i, 'NO_DATABASE'],
   [/Could not set lock on file|being used by another process/i, 'LOCKED'],
   [/Permission denied/i, 'FORBIDDEN'],
   [/with version number|storage version|newer version of DuckDB/i, 'OTHER_VERSION'],

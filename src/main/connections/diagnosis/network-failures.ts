@@ -40,7 +40,7 @@ export function diagnoseNetwork(failure: Failure): Diagnosis | undefined {
         field: 'port',
       }
     case 'ETIMEDOUT':
-      if (failure.message.includes('after the login')) return fellSilent(failure)
+      if (failure.info.reached === 'login') return fellSilent(failure)
       return failure.reached ? wrongService(failure) : noAnswer(failure)
     case 'EHOSTUNREACH':
     case 'ENETUNREACH':

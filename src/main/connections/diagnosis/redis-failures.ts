@@ -1,5 +1,6 @@
 // Why did Redis, or a server compatible with it, refuse the connection? The first word of its error reply decides.
 
+import { hasCode } from '../../../shared/errors/error-code'
 import {
   addressNotAllowed,
   serverFull,
@@ -11,8 +12,9 @@ import {
 import type { Diagnosis, Failure } from './failure'
 
 export function diagnoseRedis(failure: Failure): Diagnosis | undefined {
-  const { message } = failure
-  switch (/^[A-Z]+/.exec(message)?.[0] ?? '') {
+  const { message, info } = failure
+  const word = /^[A-Z]+/.exec(message)?.[0] ?? ''
+  switch (hasCode(info, 'CLUSTER_NOT_WHOLE') ? 'CLUSTERDOWN' : word) {
     case 'WRONGPASS':
     case 'NOAUTH':
       return wrongPassword(failure, 'Servers without named users need the user left empty.')

@@ -1,8 +1,10 @@
 // Why did the SSH tunnel not open? It may be the SSH server, the login there, or the way from it to the database.
 
 import type { ConnectionSshConfig } from '../../../shared/connections/connection-ssh-config'
+import { hasCode } from '../../../shared/errors/error-code'
 import type { SshErrorCode } from '../ssh-error'
 import { addressOf, type Diagnosis, type Failure, fixes, typingSlip } from './failure'
+import { WRONG_SERVICE } from './failure-code'
 
 export function diagnoseSsh(failure: Failure): Diagnosis | undefined {
   const { ssh, info, forwardError } = failure
@@ -117,7 +119,7 @@ function diagnoseServer(
         ],
       }
   }
-  if (/before handshake|invalid identification|did not introduce/i.test(message)) {
+  if (code === WRONG_SERVICE || /before handshake|invalid identification/i.test(message)) {
     return {
       cause: 'ssh-wrong-service',
       title: 'This is not an SSH port',
@@ -175,10 +177,11 @@ function triedLogins({ password, privateKey, privateKeyPath, useAgent }: Connect
   return tried.join(' or ') || 'no password and no key'
 }
 
-function diagnoseForward({ config }: Failure, ssh: ConnectionSshConfig, reason: string): Diagnosis {
+function diagnoseForward({ config }: Failure, ssh: ConnectionSshConfig, refusal: Error): Diagnosis {
+  const reason = refusal.message
   const target = addressOf(config)
   const isLocal = /^(?:localhost|127\.|\[?::1)/.test(config.host)
-  if (/prohibited/i.test(reason)) {
+  if (hasCode(refusal, 'TUNNEL_FORBIDDEN')) {
     return {
       cause: 'ssh-forward-forbidden',
       title: 'The SSH server allows no tunnel',

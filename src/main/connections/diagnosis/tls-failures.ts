@@ -2,14 +2,19 @@
 
 import { effectiveTlsMode } from '../../../shared/connections/tls-policy'
 import { ENGINES } from '../../../shared/engines/engine-facts'
+import { hasCode } from '../../../shared/errors/error-code'
 import { tlsNeeded } from './account-diagnoses'
 import { addressOf, type Diagnosis, type Failure, fixes } from './failure'
 import { NO_TLS } from './failure-code'
 
 export function diagnoseTls(failure: Failure): Diagnosis | undefined {
-  const { code = '', message, config } = failure
-  if (message.startsWith('Could not read the TLS ')) return unreadableFile(failure)
-  if (message.startsWith('TLS mode "')) return refusedMode(failure)
+  const { code = '', info, config } = failure
+  if (hasCode(info, 'TLS_CA_UNREADABLE')) return unreadableFile('CA', config.tls?.caFile)
+  if (hasCode(info, 'TLS_CERTIFICATE_UNREADABLE')) {
+    return unreadableFile('client certificate', config.tls?.certFile)
+  }
+  if (hasCode(info, 'TLS_KEY_UNREADABLE')) return unreadableFile('client key', config.tls?.keyFile)
+  if (hasCode(info, 'TLS_MODE_REFUSED')) return refusedMode(failure)
   if (effectiveTlsMode(config) === 'disable') {
     return code === 'TLS_NEEDED' ? tlsNeeded(failure) : undefined
   }
@@ -149,9 +154,7 @@ export function noTls({ config }: Failure): Diagnosis {
   }
 }
 
-function unreadableFile({ message }: Failure): Diagnosis {
-  const [, what = 'file', path = ''] =
-    /^Could not read the TLS (.+?) file (.+): /s.exec(message) ?? []
+function unreadableFile(what: string, path = ''): Diagnosis {
   return {
     cause: 'tls-file',
     title: `The TLS ${what} file cannot be read`,

@@ -3,7 +3,7 @@
 
 import type { QueryResult, Row } from '../../shared/results/query-result'
 import { overlayRows, pendingInsertsFor } from '../store/edits/overlay-rows'
-import { isCopiedValue, type PendingEdit, type PendingEdits } from '../store/edits/pending-edit'
+import { isCopiedValue, type NewRow, type PendingEdits } from '../store/edits/pending-edit'
 import { ownValue } from '../store/tables/own-value'
 import type { IndexedRow } from './sort-rows'
 
@@ -14,7 +14,7 @@ export interface DisplayRow {
   readonly editedCols: ReadonlySet<number>
   readonly editIdByCol: ReadonlyMap<number, string>
   readonly rowKey: string | null
-  readonly insert?: PendingEdit
+  readonly insert?: NewRow
   readonly copiedCols?: ReadonlySet<number> // the columns of a new row that were copied from another one
 }
 

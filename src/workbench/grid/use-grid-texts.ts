@@ -6,7 +6,6 @@ import type { QueryResult } from '../../shared/results/query-result'
 import { valueFault } from './cells/check-draft'
 import { useCellTypes } from './cells/use-cell-types'
 import { editsOf } from '../store/edits/edits-by-tab'
-import { keyOfEdit } from '../store/edits/pending-edit'
 import { useSession } from '../store/use-session'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { cellToText } from '../store/tables/cell-to-text'
@@ -30,8 +29,10 @@ export function useGridTexts(
   )
   const failed = useMemo(() => {
     const ids = new Set(failure?.editIds)
-    const rowsToDelete = edits.filter(({ id, kind }) => kind === 'delete' && ids.has(id))
-    return { ids, rowKeys: new Set(rowsToDelete.map(keyOfEdit)) }
+    const rowKeys = edits.flatMap((edit) =>
+      edit.kind === 'delete' && ids.has(edit.id) ? [edit.rowKey] : [],
+    )
+    return { ids, rowKeys: new Set(rowKeys) }
   }, [failure, edits])
 
   return useMemo(() => {

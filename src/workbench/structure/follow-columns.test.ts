@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../tests/support/session-store'
-import type { PendingEdit } from '../store/edits/pending-edit'
+import type { ChangedCell, NewRow } from '../store/edits/pending-edit'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -14,14 +14,18 @@ test('two columns that swap their names take sorting, filters and staged edits a
     tableSort: ['a', 'gone'].map((column) => ({ column, direction: 'asc' as const })),
     filters: ['b', 'gone'].map((column) => ({ id: column, column, op: '=' as const, value: '1' })),
   })
-  const edit = {
-    schema: 'public',
-    table: 't',
+  const place = { id: 'e', tabId: id, schema: 'public', table: 't', connectionGen: 1 }
+  const edit: ChangedCell = {
+    ...place,
+    kind: 'update',
     column: 'b',
+    oldValue: 'old',
+    newValue: 'new',
     pkValues: { a: '7' },
     rowKey: '[["a","7"]]',
   }
-  const edits = [edit, { ...edit, table: 'other' }] as unknown as readonly PendingEdit[]
+  const added: NewRow = { ...place, kind: 'insert', values: { a: '8', b: 'new' } }
+  const edits = [edit, added, { ...edit, table: 'other' }]
   session.setState({ pendingEditsByTab: new Map([[id, edits]]) })
 
   const { followColumns } = await import('./follow-columns')
@@ -33,6 +37,7 @@ test('two columns that swap their names take sorting, filters and staged edits a
   })
   expect(session.getState().pendingEditsByTab.get(id)).toEqual([
     { ...edit, column: 'a', pkValues: { b: '7' }, rowKey: '[["b","7"]]' },
+    { ...added, values: { b: '8', a: 'new' } },
     { ...edit, table: 'other' },
   ])
 })

@@ -2,7 +2,7 @@
 // staged edits name their columns, and the server refuses a name that is gone.
 
 import { rowKeyOf } from '../store/edits/row-key-of'
-import type { PendingEdit } from '../store/edits/pending-edit'
+import { isNewRow, type PendingEdit } from '../store/edits/pending-edit'
 import { useSession } from '../store/use-session'
 
 export interface ColumnChanges {
@@ -47,19 +47,25 @@ export function followColumns(
 }
 
 function renameInEdit(edit: PendingEdit, nameNow: (column: string) => string): PendingEdit {
-  const { pkValues, rowKey, originalRow, values, copied } = edit
   const keys = <Value>(record: Readonly<Record<string, Value>>) =>
     Object.fromEntries(Object.entries(record).map(([column, value]) => [nameNow(column), value]))
+  if (isNewRow(edit)) {
+    const { values, copied } = edit
+    return { ...edit, values: keys(values), ...(copied && { copied: keys(copied) }) }
+  }
+  const pkValues = keys(edit.pkValues)
+  const row = { pkValues, rowKey: rowKeyOf(pkValues) }
+  const renamed = <Named extends { readonly column: string }>(item: Named) => ({
+    ...item,
+    column: nameNow(item.column),
+  })
+  if (edit.kind === 'delete') {
+    return { ...edit, ...row, originalRow: edit.originalRow.map(renamed) }
+  }
+  const { originalRow } = edit
   return {
-    ...edit,
-    column: nameNow(edit.column),
-    pkValues: keys(pkValues),
-    ...(rowKey !== undefined &&
-      rowKey === rowKeyOf(pkValues) && { rowKey: rowKeyOf(keys(pkValues)) }),
-    ...(originalRow && {
-      originalRow: originalRow.map((cell) => ({ ...cell, column: nameNow(cell.column) })),
-    }),
-    ...(values && { values: keys(values) }),
-    ...(copied && { copied: keys(copied) }),
+    ...renamed(edit),
+    ...row,
+    ...(originalRow && { originalRow: originalRow.map(renamed) }),
   }
 }

@@ -128,7 +128,7 @@ test('no cell is left out without a word, and each for its own reason', async ()
   const shown = () => useGridMessage.getState().message?.text
 
   expect(setSelectionNull(block(0, 0))).toBe(true)
-  expect(edits().map(({ column }) => column)).toEqual(['a', 'b'])
+  expect(edits()).toMatchObject([{ column: 'a' }, { column: 'b' }])
   expect(shown()).toBe('Set to NULL: 2 cells staged · 1 skipped (columns that the server sets).')
   expect(setSelectionNull(block(1, 2))).toBe(false)
   expect(edits()).toHaveLength(3) // up to the masked cell
@@ -148,12 +148,12 @@ test('no cell is left out without a word, and each for its own reason', async ()
   expect(shown()).toBe(
     'Pasted: 1 cell staged · 2 skipped (masked cells, columns that the server sets).',
   )
-  expect(edits()[0]?.newValue).toBe('y')
+  expect(edits()[0]).toMatchObject({ newValue: 'y' })
 
   const { undoBulkEdit } = await import('./undo-bulk-edit')
   expect(undoBulkEdit('another tab')).toBe(false)
   expect(undoBulkEdit(tab().id)).toBe(true)
-  expect(edits().map(({ newValue }) => newValue)).toEqual([null, null, null]) // as before the paste
+  expect(edits()).toMatchObject([{ newValue: null }, { newValue: null }, { newValue: null }]) // as before the paste
   writesTo([[0, 1]])
   store().updateCell(0, 3, 'typed since')
   expect(undoBulkEdit(tab().id)).toBe(false)

@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import { saysNothingSaved, withoutNothingSaved } from '../../../shared/errors/may-have-committed'
 import { useShownError } from '../../store/presentation/use-shown-error'
 import { UNKNOWN_OUTCOME } from '../../store/edits/commit-edits'
-import { keyOfEdit, type EditConflictReview } from '../../store/edits/pending-edit'
+import { isChangedCell, isNewRow, type EditConflictReview } from '../../store/edits/pending-edit'
 import { runCommand } from '../../commands/run-command'
 import { editsOf } from '../../store/edits/edits-by-tab'
 import { findTable } from '../../store/tables/table-key'
@@ -163,12 +163,12 @@ function firstFailedCell(
 ): GridCell | undefined {
   const edits = editsOf(useSession.getState().pendingEditsByTab, tab.id)
   const failed = edits.filter(({ id }) => failedIds.includes(id))
-  const rowKeys = new Set(failed.filter(({ kind }) => kind !== 'insert').map(keyOfEdit))
+  const rowKeys = new Set(failed.flatMap((edit) => (isNewRow(edit) ? [] : [edit.rowKey])))
   const row = rows.findIndex(({ insert, rowKey }) =>
     insert ? failedIds.includes(insert.id) : rowKey !== null && rowKeys.has(rowKey),
   )
   if (row < 0) return undefined
-  const cell = failed.find((edit) => edit.column !== '' && keyOfEdit(edit) === rows[row]?.rowKey)
+  const cell = failed.filter(isChangedCell).find(({ rowKey }) => rowKey === rows[row]?.rowKey)
   const col = result.columns.findIndex(({ name }) => name === cell?.column)
   return { row, col: col >= 0 ? col : (columns[0]?.originalIndex ?? 0) }
 }

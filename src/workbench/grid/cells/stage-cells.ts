@@ -147,7 +147,7 @@ export async function duplicateRowAt({ rows, tab }: GridModel, row: number): Pro
   try {
     const { insertRows, duplicateRow } = useSession.getState()
     // A staged row is not copied through the insert form, which takes an empty text for no value.
-    if (source.insert) insertRows([source.insert.values ?? {}], source.insert.copied)
+    if (source.insert) insertRows([source.insert.values], source.insert.copied)
     else await duplicateRow(source.originalIndex)
     selectNewestRow()
   } catch (error) {

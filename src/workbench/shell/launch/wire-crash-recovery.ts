@@ -3,7 +3,7 @@
 import type { RecoveryJournal } from '../../../shared/recovery/recovery-journal'
 import { setBeforeCommitHook } from '../../store/edits/commit-edits'
 import { discardOnly } from '../../store/edits/discard-edits'
-import type { PendingEdit } from '../../store/edits/pending-edit'
+import { writesTheSame, type PendingEdit } from '../../store/edits/pending-edit'
 import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
@@ -75,9 +75,9 @@ function dismissOnceTouched(restored: readonly PendingEdit[]): void {
   const stop = useSession.subscribe(({ pendingEditsByTab }, previous) => {
     if (pendingEditsByTab === previous.pendingEditsByTab) return
     const staged = new Map([...pendingEditsByTab.values()].flat().map((edit) => [edit.id, edit]))
-    const isUntouched = restored.every(({ id, newValue, values }) => {
-      const now = staged.get(id)
-      return now?.newValue === newValue && now.values === values
+    const isUntouched = restored.every((edit) => {
+      const now = staged.get(edit.id)
+      return now && writesTheSame(now, edit)
     })
     if (isUntouched) return
     stop()

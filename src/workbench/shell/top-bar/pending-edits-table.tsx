@@ -1,10 +1,9 @@
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { changeInView } from '../../grid/change-in-view'
-import { editKind, isCopiedValue, type PendingEdit } from '../../store/edits/pending-edit'
+import { isCopiedValue, type PendingEdit } from '../../store/edits/pending-edit'
 import { useColumnMasking, type ShownValue } from '../../store/presentation/use-column-masking'
 import { useSession } from '../../store/use-session'
-import { cellToText } from '../../store/tables/cell-to-text'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
 import { cn } from '../../ui/cn'
@@ -44,7 +43,7 @@ export function PendingEditsTable({ edits }: { edits: readonly PendingEdit[] }) 
                 <Change edit={edit} />
               </td>
               <td>{`${edit.schema}.${edit.table}`}</td>
-              <td>{editKind(edit) === 'insert' ? 'new' : pairs(edit.pkValues, masked)}</td>
+              <td>{edit.kind === 'insert' ? 'new' : pairs(edit.pkValues, masked)}</td>
               <td className="wrap-anywhere">{valueOf(edit, masked)}</td>
               <td className="w-8 text-right">
                 <Button
@@ -73,12 +72,11 @@ export function PendingEditsTable({ edits }: { edits: readonly PendingEdit[] }) 
 }
 
 function Change({ edit }: { edit: PendingEdit }) {
-  const kind = editKind(edit)
   return (
     <>
-      {kind === 'update' && edit.column}
-      {kind === 'insert' && <span className="text-success-text">Insert</span>}
-      {kind === 'delete' && <span className="text-danger-text">Delete</span>}
+      {edit.kind === 'update' && edit.column}
+      {edit.kind === 'insert' && <span className="text-success-text">Insert</span>}
+      {edit.kind === 'delete' && <span className="text-danger-text">Delete</span>}
       {edit.maybeCommitted && (
         <Badge
           className="ml-1.5 font-sans"
@@ -93,17 +91,17 @@ function Change({ edit }: { edit: PendingEdit }) {
 
 /** What was loaded or copied is masked like in the grid, and what the user typed is not. */
 function valueOf(edit: PendingEdit, masked: ShownValue): ReactNode {
-  switch (editKind(edit)) {
+  switch (edit.kind) {
     case 'delete':
       return '—'
     case 'insert':
       return (
-        pairs(edit.values ?? {}, (column, value) =>
+        pairs(edit.values, (column, value) =>
           isCopiedValue(edit, column) ? masked(column, value) : value,
         ) || 'DEFAULT VALUES'
       )
     case 'update': {
-      const loaded = masked(edit.column, cellToText(edit.oldValue))
+      const loaded = masked(edit.column, edit.oldValue)
       const [old, now] = changeInView(loaded, edit.newValue, 2 * MOST_CHARS)
       return (
         <>

@@ -3,7 +3,7 @@
 import { useMemo } from 'react'
 import type { QueryResult, Row } from '../../../shared/results/query-result'
 import { editsOf } from '../../store/edits/edits-by-tab'
-import { editKind, keyOfEdit } from '../../store/edits/pending-edit'
+import { isChangedCell } from '../../store/edits/pending-edit'
 import { pkValuesFromRow, rowKeyOf } from '../../store/edits/row-key-of'
 import type { CellText } from '../../grid/cell-display'
 import { useSession } from '../../store/use-session'
@@ -47,7 +47,8 @@ export function useDetailsRow(
     const staged = rowKey
       ? new Map(
           edits
-            .filter((edit) => editKind(edit) === 'update' && keyOfEdit(edit) === rowKey)
+            .filter(isChangedCell)
+            .filter((edit) => edit.rowKey === rowKey)
             .map((edit) => [edit.column, edit.newValue]),
         )
       : NOTHING_STAGED

@@ -6,7 +6,6 @@ import type { EditGuard } from '../../../shared/edits/edit-guard'
 import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-dialect'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { binaryColumns } from '../tables/binary-columns'
-import { cellToText } from '../tables/cell-to-text'
 import { ownValue } from '../tables/own-value'
 import {
   buildDeleteSql,
@@ -15,7 +14,13 @@ import {
   buildUpdateSql,
 } from '../tables/row-sql'
 import type { BuiltSql } from '../tables/table-page-sql'
-import { editKind, rowIdOf, type PendingEdit } from './pending-edit'
+import {
+  rowIdOf,
+  type ChangedCell,
+  type ExistingRowEdit,
+  type NewRow,
+  type PendingEdit,
+} from './pending-edit'
 import {
   findTable,
   operatorSchemas,
@@ -69,8 +74,8 @@ export function buildEditBatch(
    * alone, and queries beside it show whether the row is still as it was loaded.
    */
   function addGuarded(
-    kind: 'update' | 'delete',
-    from: readonly [PendingEdit, ...PendingEdit[]],
+    kind: ExistingRowEdit['kind'],
+    from: readonly [ExistingRowEdit, ...ExistingRowEdit[]],
     guards: readonly EditGuard[],
     buildSql: (row: ReturnType<typeof rowOf> & { guards: readonly EditGuard[] }) => BuiltSql,
   ) {
@@ -105,23 +110,22 @@ export function buildEditBatch(
     return { dialect, schema: edit.schema, table: edit.table, ...columns }
   }
 
-  const rowOf = (edit: PendingEdit) => ({ ...tableOf(edit), pkValues: edit.pkValues })
+  const rowOf = (edit: ExistingRowEdit) => ({ ...tableOf(edit), pkValues: edit.pkValues })
 
   /** The loaded values that the row must still have in the columns that are not its key. */
-  const guardsOf = ({ originalRow = [], pkValues, unguarded }: PendingEdit): EditGuard[] =>
+  const guardsOf = ({ originalRow = [], pkValues, unguarded }: ExistingRowEdit): EditGuard[] =>
     unguarded ? [] : originalRow.filter(({ column }) => !Object.hasOwn(pkValues, column))
 
   const deletedRows = new Set<string>()
-  const updatedRows = new Map<string, [PendingEdit, ...PendingEdit[]]>()
-  const inserts: PendingEdit[] = []
+  const updatedRows = new Map<string, [ChangedCell, ...ChangedCell[]]>()
+  const inserts: NewRow[] = []
   for (const edit of edits) {
-    const kind = editKind(edit)
-    if (kind === 'insert') {
+    if (edit.kind === 'insert') {
       inserts.push(edit)
       continue
     }
     const row = rowIdOf(edit)
-    if (kind === 'update') {
+    if (edit.kind === 'update') {
       const ofRow = updatedRows.get(row)
       if (ofRow) ofRow.push(edit)
       else updatedRows.set(row, [edit])
@@ -137,10 +141,10 @@ export function buildEditBatch(
     const set = Object.fromEntries(ofRow.map(({ column, newValue }) => [column, newValue]))
     const edited = ofRow
       .filter(({ column, unguarded }) => !unguarded && !Object.hasOwn(pkValues, column))
-      .map(({ column, oldValue, oldType: type, oldNoEquality: noEquality }) => ({
+      .map(({ column, oldValue: value, oldType: type, oldNoEquality: noEquality }) => ({
         column,
         type,
-        value: cellToText(oldValue),
+        value,
         noEquality,
       }))
     // Edits from before and after a reload may expect different values, since a row id can come to stand for
@@ -156,7 +160,7 @@ export function buildEditBatch(
   }
 
   for (const edit of inserts) {
-    const { values = {}, copied } = edit
+    const { values, copied } = edit
     const table = tableOf(edit)
     const isEmpty = Object.keys(values).length === 0
     const defaults = () => dialect.insertDefaults(dialect.qualify(edit.schema, edit.table))

@@ -24,7 +24,7 @@ import type { StatementConflict } from './edit-conflicts'
 import { editsOf, withTabEdits } from './edits-by-tab'
 import { overlayRows, pendingInsertsFor, type OverlayRow } from './overlay-rows'
 import { findMissingMembers } from './missing-members'
-import { editKind, rowIdOf, type PendingEdit } from './pending-edit'
+import { isNewRow, rowIdOf, type NewRow, type PendingEdit } from './pending-edit'
 import { findRepeatedTimes } from './repeated-times'
 import { closedReview } from './resolve-edit-conflict'
 import { readCurrentRow, reviewConflicts } from './review-conflicts'
@@ -134,7 +134,7 @@ async function send(
           (tab) => tab.id !== tabId && saved.some((edit) => isTableOf(tab, edit)),
         )
         void runTableDataQuery(set, get, tabId)
-        if (saved.some((edit) => editKind(edit) !== 'update')) {
+        if (saved.some(({ kind }) => kind !== 'update')) {
           void runTableCountQuery(set, get, tabId)
         }
         const savedIds = new Set(saved.map(({ id }) => id))
@@ -200,15 +200,13 @@ function savedEdits(
   const madeFor = new Map(created.map(({ index, values }) => [editIds[index]?.[0], values]))
   // An edit of a row that is deleted has no statement of its own.
   const deleted = new Set(
-    edits.filter((edit) => ids.has(edit.id) && editKind(edit) === 'delete').map(rowIdOf),
+    edits.flatMap((edit) => (edit.kind === 'delete' && ids.has(edit.id) ? [rowIdOf(edit)] : [])),
   )
   return edits
-    .filter(
-      (edit) => ids.has(edit.id) || (editKind(edit) !== 'insert' && deleted.has(rowIdOf(edit))),
-    )
+    .filter((edit) => ids.has(edit.id) || (!isNewRow(edit) && deleted.has(rowIdOf(edit))))
     .map((edit) => {
       const made = madeFor.get(edit.id)
-      if (!made) return edit
+      if (!made || !isNewRow(edit)) return edit
       const key = pkNames.map((name, at) => [name, cellToText(made[at])] as const)
       return { ...edit, values: { ...edit.values, ...Object.fromEntries(key) } }
     })
@@ -259,7 +257,8 @@ async function findSavedInserts(
 ): Promise<StatementConflict[]> {
   const doubtful = new Map(
     edits
-      .filter((edit) => edit.maybeCommitted && editKind(edit) === 'insert')
+      .filter(isNewRow)
+      .filter((edit) => edit.maybeCommitted)
       .map((edit) => [edit.id, edit]),
   )
   const conflicts: StatementConflict[] = []
@@ -273,10 +272,10 @@ async function findSavedInserts(
 
 async function savedBefore(
   get: SessionGet,
-  edit: PendingEdit,
+  edit: NewRow,
 ): Promise<'maybe-saved' | 'duplicate' | undefined> {
-  const { values = {}, schema, table } = edit
-  const key = pkNamesOf(get(), edit).map((name) => [name, values[name] ?? null] as const)
+  const { values, schema, table } = edit
+  const key = pkNamesOf(get(), edit).map((name) => [name, ownValue(values, name) ?? null] as const)
   if (key.length === 0 || key.some(([, value]) => value === null)) return 'maybe-saved'
   try {
     const row = await readCurrentRow(get, { schema, table, pkValues: Object.fromEntries(key) })

@@ -8,7 +8,7 @@ import { isSetByServer } from '../tables/set-by-server'
 import { tableColumns } from '../tables/table-key'
 import { COLUMNS_NOT_READ, requireTableTarget, type EditTarget } from './edit-target'
 import { editsOf } from './edits-by-tab'
-import { editKind, keyOfEdit } from './pending-edit'
+import { isChangedCell } from './pending-edit'
 import { readExactRow } from './read-exact-row'
 import { pkValuesFromRow, rowKeyOf, type KeyValues } from './row-key-of'
 import { stageInserts } from './stage-edits'
@@ -80,11 +80,8 @@ function stagedValues(
   copied: Values,
 ): Values {
   const rowKey = rowKeyOf(pkValues)
-  const edits = editsOf(get().pendingEditsByTab, tabId).filter(
-    (edit) =>
-      editKind(edit) === 'update' &&
-      keyOfEdit(edit) === rowKey &&
-      Object.hasOwn(copied, edit.column),
-  )
+  const edits = editsOf(get().pendingEditsByTab, tabId)
+    .filter(isChangedCell)
+    .filter((edit) => edit.rowKey === rowKey && Object.hasOwn(copied, edit.column))
   return Object.fromEntries(edits.map(({ column, newValue }) => [column, newValue]))
 }

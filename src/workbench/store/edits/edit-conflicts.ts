@@ -3,17 +3,20 @@
 
 import type { EditConflict } from '../../../shared/edits/edit-batch'
 import { plural } from '../../../shared/plural'
-import { cellToText } from '../tables/cell-to-text'
 import type { EditBatch } from './build-edit-batch'
 import {
-  editKind,
+  isChangedCell,
   isCopiedValue,
-  keyOfEdit,
+  isNewRow,
+  type ChangedCell,
   type ColumnValue,
   type ConflictColumn,
+  type DeletedRow,
   type EditConflictItem,
+  type ExistingRowEdit,
   type PendingEdit,
 } from './pending-edit'
+import type { KeyValues } from './row-key-of'
 
 export interface StatementConflict {
   readonly index: number // of the statement in the batch
@@ -44,27 +47,35 @@ export function buildConflicts({
     const concerned = (batch.editIds[index] ?? []).flatMap((id) => byId.get(id) ?? [])
     const [first] = concerned
     if (!first) return []
-    const { id, schema, table, pkValues, values = {} } = first
-    const op = editKind(first)
-    const about = { op, schema, table, pkValues, editIds: concerned.map((edit) => edit.id) }
-    if (op === 'insert') {
+    const { kind: op, schema, table } = first
+    const about = { op, schema, table, editIds: concerned.map((edit) => edit.id) }
+    if (first.kind === 'insert') {
       const kind = reason === 'maybe-saved' ? reason : 'duplicate'
-      const columns = Object.entries(values).map(([column, mine]) => ({
-        ...{ column, mine, changedByOther: false, isCopied: isCopiedValue(first, column) },
+      const columns = Object.entries(first.values).map(([column, mine]) => ({
+        column,
+        mine,
+        changedByOther: false,
+        isCopied: isCopiedValue(first, column),
       }))
       const isRestored = kind === 'maybe-saved' && !first.doubtedSinceStart
       const more = { isRestored, ...(message && { message }) }
-      return [{ ...about, id: `insert:${id}`, rowLabel: 'new row', kind, columns, ...more }]
+      const id = `insert:${first.id}`
+      return [{ ...about, id, pkValues: {}, rowLabel: 'new row', kind, columns, ...more }]
     }
+    const { pkValues, rowKey } = first
     const lookup = lookups.get(index)
     const row = lookup?.row
     return [
       {
         ...about,
-        id: `row:${keyOfEdit(first)}`,
+        id: `row:${rowKey}`,
+        pkValues,
         rowLabel: rowLabel(pkValues),
         kind: reason === 'kept' ? 'kept' : row ? 'changed' : lookup ? 'gone' : 'unknown',
-        columns: op === 'update' ? updatedColumns(concerned, row) : deletedColumns(first, row),
+        columns:
+          first.kind === 'delete'
+            ? deletedColumns(first, row)
+            : updatedColumns(concerned.filter(isChangedCell), row),
         ...(row && { theirsRow: row }),
       },
     ]
@@ -72,7 +83,7 @@ export function buildConflicts({
 }
 
 export function rowLabel(
-  pkValues: PendingEdit['pkValues'],
+  pkValues: KeyValues,
   shown: (column: string, value: string | null) => string | null = (_, value) => value,
 ): string {
   return Object.entries(pkValues)
@@ -113,23 +124,26 @@ export function keepMine(
   if (!canKeepMine(item)) return edits
   const ids = new Set(item.editIds)
   if (item.kind === 'maybe-saved') {
-    return edits.map((edit) => (ids.has(edit.id) ? withoutFlag(edit, 'maybeCommitted') : edit))
+    return edits.map((edit) => (ids.has(edit.id) ? withoutDoubt(edit) : edit))
   }
   const theirs = new Map(item.theirsRow?.map((value) => [value.column, value]))
-  const mine = edits.filter(({ id }) => ids.has(id))
+  const isMine = (edit: PendingEdit): edit is ExistingRowEdit => ids.has(edit.id) && !isNewRow(edit)
   // If no difference can be seen here, comparing again would fail for ever, so the next commit does not compare.
-  const unguarded = mine.every((edit) => agrees(edit, theirs)) && { unguarded: true as const }
+  const isUnseen = edits.filter(isMine).every((edit) => agrees(edit, theirs))
+  const unguarded = isUnseen && { unguarded: true as const }
   return edits.map((edit) => {
-    if (!ids.has(edit.id)) return edit
-    if (editKind(edit) === 'delete') {
+    if (!isMine(edit)) return edit
+    if (edit.kind === 'delete') {
       return { ...edit, originalRow: [...theirs.values()], ...unguarded }
     }
     const now = theirs.get(edit.column)
     if (!now) return { ...edit, ...unguarded }
     const { value: oldValue, type, noEquality } = now
+    const { oldNoEquality: _, ...others } = edit
     return {
-      ...withoutFlag(edit, 'oldNoEquality'),
-      ...{ oldValue, ...(type && { oldType: type }) },
+      ...others,
+      oldValue,
+      ...(type && { oldType: type }),
       ...(noEquality && { oldNoEquality: noEquality }),
       ...unguarded,
     }
@@ -144,11 +158,11 @@ export function takeTheirs(
 }
 
 function updatedColumns(
-  edits: readonly PendingEdit[],
+  edits: readonly ChangedCell[],
   row: readonly ColumnValue[] | undefined,
 ): ConflictColumn[] {
-  return edits.map(({ column, oldValue, newValue: mine }) =>
-    compared({ column, original: cellToText(oldValue), mine }, row),
+  return edits.map(({ column, oldValue: original, newValue: mine }) =>
+    compared({ column, original, mine }, row),
   )
 }
 
@@ -157,7 +171,7 @@ function updatedColumns(
  * that changed say anything.
  */
 function deletedColumns(
-  { originalRow = [], pkValues }: PendingEdit,
+  { originalRow, pkValues }: DeletedRow,
   row: readonly ColumnValue[] | undefined,
 ): ConflictColumn[] {
   const columns = originalRow.map(({ column, value }) => compared({ column, original: value }, row))
@@ -175,21 +189,20 @@ function compared(
   return { ...column, ...(now && { theirs: now.value }), changedByOther }
 }
 
-function agrees(edit: PendingEdit, theirs: ReadonlyMap<string, ColumnValue>): boolean {
-  if (editKind(edit) === 'update') {
+function agrees(edit: ExistingRowEdit, theirs: ReadonlyMap<string, ColumnValue>): boolean {
+  if (edit.kind === 'update') {
     const now = theirs.get(edit.column)
-    return !now || now.value === cellToText(edit.oldValue)
+    return !now || now.value === edit.oldValue
   }
-  const { originalRow = [] } = edit
+  const { originalRow } = edit
   return (
     originalRow.length === theirs.size &&
     originalRow.every(({ column, value }) => theirs.get(column)?.value === value)
   )
 }
 
-function withoutFlag(edit: PendingEdit, flag: 'maybeCommitted' | 'oldNoEquality'): PendingEdit {
-  const { [flag]: _, ...others } = edit
-  return others
+function withoutDoubt({ maybeCommitted: _, ...edit }: PendingEdit): PendingEdit {
+  return edit
 }
 
 function part(count: number, one: string, many: string, what: string): string {

@@ -5,7 +5,7 @@ import type { SessionGet } from '../session'
 import { isPlaceOfMember } from '../tables/member-labels'
 import { ownValue } from '../tables/own-value'
 import { tableColumns } from '../tables/table-key'
-import { editKind, type PendingEdit } from './pending-edit'
+import type { PendingEdit } from './pending-edit'
 
 export function findMissingMembers(
   get: SessionGet,
@@ -20,8 +20,8 @@ export function findMissingMembers(
   for (const column of columns) {
     const { name, dataType } = column
     const valueOf = (edit: PendingEdit) => {
-      if (editKind(edit) === 'insert') return ownValue(edit.values, name)
-      return edit.column === name ? edit.newValue : undefined
+      if (edit.kind === 'insert') return ownValue(edit.values, name)
+      return edit.kind === 'update' && edit.column === name ? edit.newValue : undefined
     }
     const wrong = edits.filter((edit) => isPlaceOfMember(column, valueOf(edit)))
     if (!wrong[0]) continue

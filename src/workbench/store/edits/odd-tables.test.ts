@@ -409,10 +409,10 @@ test('Undo brings discarded edits back beside what was staged since', async () =
   edit(1, 'a', 'second')
   edit(2, 'b', 'second')
   useUpdateToasts.getState().toasts[0]!.actions![0]!.run()
-  expect(edits().map(({ kind, rowIndex, newValue }) => [kind, rowIndex, newValue])).toEqual([
-    ['update', 0, 'first'],
-    ['update', 1, 'second'],
-    ['update', 2, 'second'],
+  expect(edits()).toMatchObject([
+    { kind: 'update', pkValues: { id: '1' }, newValue: 'first' },
+    { kind: 'update', pkValues: { id: '2' }, newValue: 'second' },
+    { kind: 'update', pkValues: { id: '3' }, newValue: 'second' },
   ])
 })
 

@@ -3,7 +3,7 @@
 
 import type { ColumnMeta, Row } from '../../../shared/results/query-result'
 import { editsOf } from './edits-by-tab'
-import { editKind, keyOfEdit, type PendingEdit, type PendingEdits } from './pending-edit'
+import { isNewRow, type ExistingRowEdit, type NewRow, type PendingEdits } from './pending-edit'
 import { pkValuesFromRow, rowKeyOf } from './row-key-of'
 
 export interface OverlayRow {
@@ -21,13 +21,12 @@ export function overlayRows(
   pkNames: readonly string[],
   edits: PendingEdits,
 ): OverlayRow[] {
-  const byRow = new Map<string, PendingEdit[]>()
+  const byRow = new Map<string, ExistingRowEdit[]>()
   for (const edit of editsOf(edits, tabId)) {
-    if (editKind(edit) === 'insert') continue
-    const rowKey = keyOfEdit(edit)
-    const ofRow = byRow.get(rowKey)
+    if (isNewRow(edit)) continue
+    const ofRow = byRow.get(edit.rowKey)
     if (ofRow) ofRow.push(edit)
-    else byRow.set(rowKey, [edit])
+    else byRow.set(edit.rowKey, [edit])
   }
   if (byRow.size === 0) return rows.map((row) => cleanRow(row, null))
   const indexOf = new Map(columns.map(({ name }, index) => [name, index]))
@@ -39,8 +38,8 @@ export function overlayRows(
   })
 }
 
-export function pendingInsertsFor(tabId: string, edits: PendingEdits): PendingEdit[] {
-  return editsOf(edits, tabId).filter((edit) => editKind(edit) === 'insert')
+export function pendingInsertsFor(tabId: string, edits: PendingEdits): NewRow[] {
+  return editsOf(edits, tabId).filter(isNewRow)
 }
 
 const noColumns: ReadonlySet<number> = new Set()
@@ -53,18 +52,19 @@ function cleanRow(row: Row, rowKey: string | null): OverlayRow {
 function changedRow(
   loaded: Row,
   rowKey: string | null,
-  edits: readonly PendingEdit[],
+  edits: readonly ExistingRowEdit[],
   indexOf: ReadonlyMap<string, number>,
 ): OverlayRow {
   const row = [...loaded]
   const editIdByCol = new Map<number, string>()
   for (const edit of edits) {
-    const index = editKind(edit) === 'update' ? indexOf.get(edit.column) : undefined
+    if (edit.kind !== 'update') continue
+    const index = indexOf.get(edit.column)
     if (index === undefined) continue
     row[index] = edit.newValue
     editIdByCol.set(index, edit.id)
   }
-  const isDeleted = edits.some((edit) => editKind(edit) === 'delete')
+  const isDeleted = edits.some(({ kind }) => kind === 'delete')
   const status = isDeleted ? 'deleted' : editIdByCol.size > 0 ? 'edited' : 'clean'
   return { row, status, editedCols: new Set(editIdByCol.keys()), editIdByCol, rowKey }
 }

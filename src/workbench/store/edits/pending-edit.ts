@@ -3,49 +3,75 @@
 
 import { ownValue } from '../tables/own-value'
 import type { StoredValue } from '../tables/row-sql'
-import { rowKeyOf } from './row-key-of'
+import type { KeyValues } from './row-key-of'
 
-export interface PendingEdit {
+/** A cell with a new value, a new row, or a row to delete. */
+export type PendingEdit = ChangedCell | NewRow | DeletedRow
+
+/** An edit of a row that is in the table. */
+export type ExistingRowEdit = ChangedCell | DeletedRow
+
+interface StagedEdit {
   readonly id: string
   readonly tabId: string
   readonly schema: string
   readonly table: string
-  readonly kind?: 'update' | 'delete' | 'insert' // absent means update
-  readonly pkValues: Readonly<Record<string, string | null>> // empty for inserts
-  readonly rowKey?: string
-  readonly column: string // empty for deletes and inserts
-  readonly oldValue: unknown // update: the loaded cell as text or null; delete: the loaded row
-  readonly oldType?: string
-  readonly oldNoEquality?: true
-  readonly originalRow?: readonly ColumnValue[] // the row as loaded: for a delete, and where only a row id names it
-  readonly newValue: string | null
-  readonly values?: Readonly<Record<string, string | null>> // insert: an absent column takes its default
-  readonly copied?: Readonly<Record<string, StoredValue>> // insert: the row of which it is a copy
-  readonly unguarded?: true // written without comparing old values, because the user said so
   readonly maybeCommitted?: true // its commit was under way when the connection or the application ended
   readonly doubtedSinceStart?: true // that doubt arose in this run, and not when the application stopped
-  readonly rowIndex: number // -1 where there is none
-  readonly columnIndex: number
   readonly connectionGen: number
 }
 
-export function editKind({ kind = 'update' }: PendingEdit): 'update' | 'delete' | 'insert' {
-  return kind
+export interface ChangedCell extends StagedEdit {
+  readonly kind: 'update'
+  readonly pkValues: KeyValues
+  readonly rowKey: string // of these values
+  readonly column: string
+  readonly oldValue: string | null // as loaded
+  readonly oldType?: string
+  readonly oldNoEquality?: true
+  readonly newValue: string | null
+  readonly originalRow?: readonly ColumnValue[] // the row as loaded, where only a row id names it
+  readonly unguarded?: true // written without comparing old values, because the user said so
+}
+
+export interface NewRow extends StagedEdit {
+  readonly kind: 'insert'
+  readonly values: Readonly<Record<string, string | null>> // an absent column takes its default
+  readonly copied?: Readonly<Record<string, StoredValue>> // the row of which it is a copy
+}
+
+export interface DeletedRow extends StagedEdit {
+  readonly kind: 'delete'
+  readonly pkValues: KeyValues
+  readonly rowKey: string // of these values
+  readonly originalRow: readonly ColumnValue[] // as loaded
+  readonly unguarded?: true
+}
+
+export const isNewRow = (edit: PendingEdit): edit is NewRow => edit.kind === 'insert'
+export const isChangedCell = (edit: PendingEdit): edit is ChangedCell => edit.kind === 'update'
+
+/** Whether two states of an edit would write the same values. */
+export function writesTheSame(edit: PendingEdit, former: PendingEdit): boolean {
+  if (edit.kind === 'update') return former.kind === 'update' && edit.newValue === former.newValue
+  if (edit.kind === 'delete') return former.kind === 'delete'
+  if (former.kind !== 'insert') return false
+  const { values } = edit
+  return (
+    values === former.values ||
+    Object.keys(values).every((column) => values[column] === ownValue(former.values, column))
+  )
 }
 
 /** Whether a new row has the value from the row that it is a copy of, and not from the user. */
-export function isCopiedValue({ copied, values }: PendingEdit, column: string): boolean {
+export function isCopiedValue({ copied, values }: NewRow, column: string): boolean {
   const text = ownValue(copied, column)?.text
   return typeof text === 'string' && text === ownValue(values, column)
 }
 
-export function keyOfEdit({ rowKey, pkValues }: PendingEdit): string {
-  return rowKey ?? rowKeyOf(pkValues)
-}
-
 /** Identifies the row of an edit among those of all tables. */
-export function rowIdOf(edit: PendingEdit): string {
-  return JSON.stringify([edit.schema, edit.table, keyOfEdit(edit)])
+export function rowIdOf({ schema, table, rowKey }: ExistingRowEdit): string {
+  return JSON.stringify([schema, table, rowKey])
 }
 
 export interface ColumnValue {
@@ -71,11 +97,11 @@ export interface EditConflictReview {
 
 export interface EditConflictItem {
   readonly id: string
-  readonly op: 'update' | 'delete' | 'insert'
+  readonly op: PendingEdit['kind']
   readonly schema: string
   readonly table: string
   readonly rowLabel: string
-  readonly pkValues: PendingEdit['pkValues'] // what the label says, for masking it
+  readonly pkValues: KeyValues // what the label says, for masking it; empty for a new row
   readonly editIds: readonly string[]
   readonly kind: 'changed' | 'gone' | 'kept' | 'duplicate' | 'maybe-saved' | 'unknown'
   readonly columns: readonly ConflictColumn[]

@@ -326,10 +326,7 @@ test.each(walks)('%s, %s, walk %i', async (engine, name, seed) => {
         expect(named, `made up\n${log.join('\n')}`).toEqual(missed.map(({ key }) => key).sort())
       }
       for (const item of review.items) {
-        const [first] = store()
-          .pendingEditsByTab.get(tab().id)!
-          .filter((at) => item.editIds.includes(at.id))
-        const key = keyOf.get(first!.rowKey!)!
+        const key = keyOf.get(rowKeyOf(item.pkValues))!
         const change = staged.get(key)!
         const now = before.get(key)
         const isMine =
@@ -380,7 +377,11 @@ test.each(walks)('%s, %s, walk %i', async (engine, name, seed) => {
         log.push(`edit ${key} ${name} = ${value}`)
         store().updateCell(rowIndex, column(name), value)
         const isStaged = (store().pendingEditsByTab.get(tab().id) ?? []).some(
-          (edit) => edit.rowKey === rowKey && edit.column === name && edit.newValue === value,
+          (edit) =>
+            edit.kind === 'update' &&
+            edit.rowKey === rowKey &&
+            edit.column === name &&
+            edit.newValue === value,
         )
         if (!(name in change.set) && !odd.movesRows)
           change.old = { ...change.old, [name]: shown.get(key)![name]! }

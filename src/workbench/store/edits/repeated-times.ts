@@ -6,7 +6,7 @@ import { ipc } from '../../base/ipc'
 import type { SessionGet } from '../session'
 import { ownValue } from '../tables/own-value'
 import { tableColumns } from '../tables/table-key'
-import type { PendingEdit } from './pending-edit'
+import { isNewRow, type PendingEdit } from './pending-edit'
 import type { RowPlace } from './read-exact-row'
 
 const TIMES_AT_ONCE = 200
@@ -17,7 +17,9 @@ export async function findRepeatedTimes(
 ): Promise<{ message: string; editIds: string[] } | undefined> {
   const columns = edits[0] ? timeColumns(get, edits[0]) : [] // all edits of a tab are of one table
   if (columns.length === 0) return undefined
-  const timesOf = new Map(edits.map((edit) => [edit.id, timesIn(edit, columns)]))
+  const timesOf = new Map(
+    edits.map((edit) => [edit.id, isNewRow(edit) ? [] : timesIn(edit, columns)]),
+  )
   const repeated = await repeatedAmong([...timesOf.values()].flat())
   if (repeated.size === 0) return undefined
   const editIds = edits

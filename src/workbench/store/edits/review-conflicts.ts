@@ -10,7 +10,7 @@ import { operatorSchemas, starOf } from '../tables/table-key'
 import type { EditBatch } from './build-edit-batch'
 import { buildConflicts, type ConflictLookup, type StatementConflict } from './edit-conflicts'
 import { editsOf } from './edits-by-tab'
-import type { ColumnValue } from './pending-edit'
+import { isNewRow, type ColumnValue } from './pending-edit'
 import type { RowPlace } from './read-exact-row'
 import { openReview } from './resolve-edit-conflict'
 
@@ -30,7 +30,8 @@ export async function reviewConflicts(
   let reads = 0
   for (const { index, reason } of conflicts) {
     const edit = byId.get(batch.editIds[index]?.[0] ?? '')
-    if (reason !== 'no-match' || !edit || reads === MAX_CONFLICT_LOOKUPS) continue
+    if (reason !== 'no-match' || !edit || isNewRow(edit)) continue
+    if (reads === MAX_CONFLICT_LOOKUPS) break
     reads++
     try {
       const row = await readCurrentRow(get, edit)

@@ -112,7 +112,10 @@ test('a copy has the columns that are hidden, and the changes that are not saved
   await loaded()
   edit(2, 'name', 'Dot')
   await store().duplicateRow(2)
-  expect(edits()[1]!.values).toEqual({ name: 'Dot', doc: '{"n": 12345678901234567}' })
+  expect(edits()[1]).toMatchObject({
+    kind: 'insert',
+    values: { name: 'Dot', doc: '{"n": 12345678901234567}' },
+  })
 })
 
 test('production asks before edits are saved, and read-only safe mode refuses', async () => {
@@ -175,8 +178,11 @@ test.each<[TableEngine, string, string[]]>([
   edit(1, 'day', '04/03/24')
   edit(1, 'note', '04/03/24')
   store().insertRows([{ id: '3', day: '05.03.2024' }])
-  expect(edits().map(({ newValue, values }) => newValue ?? values?.day)).toEqual([
-    ...[days[0], days[1], '04/03/24', days[2]],
+  expect(edits()).toMatchObject([
+    { newValue: days[0] },
+    { newValue: days[1] },
+    { newValue: '04/03/24' },
+    { values: { day: days[2] } },
   ])
   expect(await commit()).toBeUndefined()
   const text = engine === 'mysql' ? 'CAST(day AS char)' : 'day::text'

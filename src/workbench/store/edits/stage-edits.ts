@@ -12,7 +12,7 @@ import { cellToText } from '../tables/cell-to-text'
 import { dateReader, requirePk, requireTableTarget, type EditTarget } from './edit-target'
 import { editsOf, withTabEdits } from './edits-by-tab'
 import { isNoopEdit } from './is-noop-edit'
-import { editKind, keyOfEdit, type ColumnValue, type PendingEdit } from './pending-edit'
+import { isNewRow, type ColumnValue, type NewRow, type PendingEdit } from './pending-edit'
 import { rowKeyOf } from './row-key-of'
 import { isAsTyped } from './rows-as-typed'
 
@@ -83,7 +83,7 @@ export function queueRowDeletes(
     if (!row) return []
     const pkValues = requirePk(target, row, 'delete')
     const rowKey = rowKeyOf(pkValues)
-    return [{ rowIndex, row, pkValues, rowKey, place: deletePlace(rowKey) }]
+    return [{ row, pkValues, rowKey, place: deletePlace(rowKey) }]
   })
   if (rows.length === 0) return
   const staged = stagedOf(get, tabId)
@@ -91,13 +91,18 @@ export function queueRowDeletes(
     for (const { place } of rows) staged.delete(place)
   } else {
     const { connectionGen } = get()
-    for (const { rowIndex, row, pkValues, rowKey, place } of rows) {
+    for (const { row, pkValues, rowKey, place } of rows) {
       if (staged.has(place)) continue
       staged.set(place, {
-        ...{ id: freshId(), tabId, schema, table, kind: 'delete', pkValues, rowKey },
-        ...{ column: '', newValue: null, rowIndex, columnIndex: -1, connectionGen },
-        oldValue: row,
+        id: freshId(),
+        tabId,
+        schema,
+        table,
+        kind: 'delete',
+        pkValues,
+        rowKey,
         originalRow: wholeRow(columns, row),
+        connectionGen,
         ...(isAsTyped(row) && { unguarded: true }),
       })
     }
@@ -110,7 +115,7 @@ export function queueInserts(
   set: SessionSet,
   get: SessionGet,
   rows: readonly Readonly<Record<string, string | null>>[],
-  copied?: PendingEdit['copied'],
+  copied?: NewRow['copied'],
 ): number {
   const target = requireTableTarget(get)
   if (!target || rows.length === 0) return 0
@@ -139,17 +144,21 @@ export function stageInserts(
     table,
     setByServer,
   }: Omit<EditTarget, 'columns' | 'rows' | 'pkNames' | 'asStored'>,
-  rows: readonly Pick<PendingEdit, 'values' | 'copied'>[],
+  rows: readonly Pick<NewRow, 'values' | 'copied'>[],
 ): void {
   const { connectionGen } = get()
   const staged = stagedOf(get, tabId)
-  for (const { values: row = {}, copied } of rows) {
+  for (const { values: row, copied } of rows) {
     const id = freshId()
     const values = Object.entries(row).filter(([column]) => !setByServer.has(column))
     staged.set(id, {
-      ...{ id, tabId, schema, table, kind: 'insert', pkValues: {}, column: '' },
-      ...{ oldValue: null, newValue: null, values: Object.fromEntries(values) },
-      ...{ rowIndex: -1, columnIndex: -1, connectionGen },
+      id,
+      tabId,
+      schema,
+      table,
+      kind: 'insert',
+      values: Object.fromEntries(values),
+      connectionGen,
       ...(copied && { copied }),
     })
   }
@@ -176,8 +185,8 @@ export function updatePendingInserts(
   }))
 
   function withValues(edit: PendingEdit): PendingEdit {
-    const values = edit.kind === 'insert' ? byId.get(edit.id) : undefined
-    return values ? { ...edit, values: { ...edit.values, ...values } } : edit
+    const values = byId.get(edit.id)
+    return values && isNewRow(edit) ? { ...edit, values: { ...edit.values, ...values } } : edit
   }
 }
 
@@ -224,7 +233,8 @@ function applyCellEdit(
   const rowKey = rowKeyOf(pkValues)
   if (staged.has(deletePlace(rowKey))) return 'deleted'
   const place = cellPlace(rowKey, column.name)
-  const existing = staged.get(place)
+  const found = staged.get(place)
+  const existing = found?.kind === 'update' ? found : undefined
   const loaded = cellToText(row[columnIndex])
   const oldValue = existing ? existing.oldValue : loaded
   const oldType = existing?.oldType ?? column.dataTypeName
@@ -248,8 +258,6 @@ function applyCellEdit(
     oldValue,
     oldType,
     newValue: value,
-    rowIndex,
-    columnIndex,
     connectionGen,
     ...(noEquality && { oldNoEquality: true }),
     ...((existing?.unguarded || isAsTyped(row)) && { unguarded: true }),
@@ -290,20 +298,18 @@ export function withReturned(
   returned: readonly PendingEdit[],
 ): PendingEdit[] {
   const places = new Set(present.map(placeOf))
-  const rows = new Set(present.filter((edit) => editKind(edit) !== 'insert').map(keyOfEdit))
+  const rows = new Set(present.flatMap((edit) => (isNewRow(edit) ? [] : [edit.rowKey])))
   const kept = returned.filter((edit) => {
     // A deletion that came back would discard the newer edits of the row's cells.
-    const isOverruled = editKind(edit) === 'delete' && rows.has(keyOfEdit(edit))
+    const isOverruled = edit.kind === 'delete' && rows.has(edit.rowKey)
     return !places.has(placeOf(edit)) && !isOverruled
   })
   return [...kept, ...present]
 }
 
 function placeOf(edit: PendingEdit): string {
-  const kind = editKind(edit)
-  if (kind === 'insert') return edit.id
-  const rowKey = keyOfEdit(edit)
-  return kind === 'delete' ? deletePlace(rowKey) : cellPlace(rowKey, edit.column)
+  if (edit.kind === 'insert') return edit.id
+  return edit.kind === 'delete' ? deletePlace(edit.rowKey) : cellPlace(edit.rowKey, edit.column)
 }
 
 const deletePlace = (rowKey: string) => `delete ${rowKey}`

@@ -1,14 +1,14 @@
 // What a commit would change, in a few words: "2 updates, 1 insert".
 
 import { plural } from '../../../shared/plural'
-import { editKind, rowIdOf, type PendingEdit } from './pending-edit'
+import { isChangedCell, rowIdOf, type PendingEdit } from './pending-edit'
 
 export function summarizeEdits(edits: readonly PendingEdit[]): string {
-  const ofKind = (kind: string) => edits.filter((edit) => editKind(edit) === kind)
+  const count = (wanted: PendingEdit['kind']) => edits.filter(({ kind }) => kind === wanted).length
   const parts = [
-    part(new Set(ofKind('update').map(rowIdOf)).size, 'update'),
-    part(ofKind('insert').length, 'insert'),
-    part(ofKind('delete').length, 'delete'),
+    part(new Set(edits.filter(isChangedCell).map(rowIdOf)).size, 'update'),
+    part(count('insert'), 'insert'),
+    part(count('delete'), 'delete'),
   ]
   return parts.filter((part) => part !== '').join(', ') || 'no changes'
 }

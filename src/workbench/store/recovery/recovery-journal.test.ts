@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../../tests/support/session-store'
-import type { PendingEdit } from '../edits/pending-edit'
+import type { ChangedCell } from '../edits/pending-edit'
 
 afterEach(() => {
   vi.useRealTimers()
@@ -21,9 +21,13 @@ test('the journal follows the work, and forgets it when the user leaves', async 
   vi.useFakeTimers()
 
   const tabId = session.getState().openSqlInNewTab('select 1', { title: 'work' })
-  const edit = { ...{ id: 'e', tabId, schema: 'public', table: 't' }, pkValues: {}, newValue: 'b' }
+  const edit: ChangedCell = {
+    ...{ id: 'e', tabId, schema: 'public', table: 't', connectionGen: 1 },
+    ...{ kind: 'update', pkValues: { id: '1' }, rowKey: '[["id","1"]]' },
+    ...{ column: 'a', oldValue: 'a', newValue: 'b' },
+  }
   session.setState({
-    pendingEditsByTab: new Map([[tabId, [edit as unknown as PendingEdit]]]),
+    pendingEditsByTab: new Map([[tabId, [edit]]]),
     commitInFlightIds: ['e'],
   })
   vi.advanceTimersByTime(200)

@@ -154,27 +154,35 @@ function editText(edit: PendingEdit, tabIndex: number): string {
   return text
 }
 
-/** Written out, because there may be thousands and spreading is slow. */
+/**
+ * The files hold one flat record for all kinds of edits, with empty values for what a kind does not have.
+ * Written out, because there may be thousands and spreading is slow.
+ */
 function toRecoveredEdit(edit: PendingEdit, tabIndex: number): RecoveredEdit {
-  const { kind = 'update', schema, table, column, newValue, pkValues, originalRow, values } = edit
-  // The loaded row of a delete may hold values that the journal cannot; `originalRow` has its texts.
-  const oldValue = kind === 'delete' ? null : asText(edit.oldValue)
   const recovered: RecoveredEdit = {
     tabIndex,
-    kind,
-    schema,
-    table,
-    column,
-    newValue,
-    pkValues,
-    oldValue,
+    kind: edit.kind,
+    schema: edit.schema,
+    table: edit.table,
+    pkValues: {},
+    column: '',
+    oldValue: null,
+    newValue: null,
   }
+  if (edit.maybeCommitted) recovered.maybeCommitted = true
+  if (edit.kind === 'insert') {
+    recovered.values = edit.values
+    if (edit.copied) recovered.copied = edit.copied
+    return recovered
+  }
+  recovered.pkValues = edit.pkValues
+  if (edit.originalRow) recovered.originalRow = [...edit.originalRow]
+  if (edit.kind === 'delete') return recovered
+  recovered.column = edit.column
+  recovered.oldValue = edit.oldValue
+  recovered.newValue = edit.newValue
   if (edit.oldType) recovered.oldType = edit.oldType
   if (edit.oldNoEquality) recovered.oldNoEquality = true
-  if (originalRow) recovered.originalRow = [...originalRow]
-  if (values) recovered.values = values
-  if (edit.copied) recovered.copied = edit.copied
-  if (edit.maybeCommitted) recovered.maybeCommitted = true
   return recovered
 }
 
@@ -193,8 +201,4 @@ function withTime(text: string): string {
 
 function isTarget(config: ConnectionConfig | undefined): config is ConnectionConfig {
   return !!config?.host && !!config.database
-}
-
-function asText(value: unknown): string | null {
-  return value === null || value === undefined ? null : String(value)
 }

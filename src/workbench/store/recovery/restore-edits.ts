@@ -2,7 +2,7 @@
 // again is replaced by one for the edited table, so that no edit is lost with it.
 
 import type { RecoveredEdit, RecoveryJournal } from '../../../shared/recovery/recovery-journal'
-import type { PendingEdit } from '../edits/pending-edit'
+import type { ColumnValue, PendingEdit } from '../edits/pending-edit'
 import { rowKeyOf } from '../edits/row-key-of'
 import { isValidPersistedTab } from '../tabs/persisted-tab-strip'
 import { createTableTab, freshId, type WorkbenchTab } from '../tabs/workbench-tab'
@@ -42,21 +42,35 @@ export function restoreEdits(
 
 function fromRecoveredEdit(edit: RecoveredEdit, tabId: string, connectionGen: number): PendingEdit {
   const { kind, schema, table, pkValues, column, oldValue, newValue } = edit
-  const { oldType, oldNoEquality, originalRow, values, copied, maybeCommitted } = edit
-  return {
-    ...{ id: freshId(), tabId, schema, table, kind, pkValues, column, oldValue, newValue },
-    ...{ connectionGen, rowIndex: -1, columnIndex: -1 },
-    ...(kind !== 'insert' && { rowKey: rowKeyOf(pkValues) }),
-    ...(oldType && { oldType }),
-    ...(oldNoEquality && { oldNoEquality: true as const }),
-    ...(originalRow && {
-      originalRow: originalRow.map(({ column, value, type = '', noEquality }) => ({
-        ...{ column, value, type },
-        ...(noEquality && { noEquality: true as const }),
-      })),
-    }),
-    ...(values && { values }),
-    ...(copied && { copied }),
+  const { oldType, oldNoEquality, values = {}, copied, maybeCommitted } = edit
+  const staged = {
+    id: freshId(),
+    tabId,
+    schema,
+    table,
+    connectionGen,
     ...(maybeCommitted && { maybeCommitted: true as const }),
+  }
+  if (kind === 'insert') return { ...staged, kind, values, ...(copied && { copied }) }
+  const row = { pkValues, rowKey: rowKeyOf(pkValues) }
+  const originalRow = edit.originalRow?.map(
+    ({ column, value, type = '', noEquality }): ColumnValue => ({
+      column,
+      value,
+      type,
+      ...(noEquality && { noEquality: true }),
+    }),
+  )
+  if (kind === 'delete') return { ...staged, kind, ...row, originalRow: originalRow ?? [] }
+  return {
+    ...staged,
+    kind,
+    ...row,
+    column,
+    oldValue,
+    newValue,
+    ...(oldType && { oldType }),
+    ...(oldNoEquality && { oldNoEquality: true }),
+    ...(originalRow && { originalRow }),
   }
 }

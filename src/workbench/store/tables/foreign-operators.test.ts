@@ -128,13 +128,14 @@ test.each(['postgres15', 'postgres18'] as const)(
       const value = cell === null ? null : typeof cell === 'string' ? cell : JSON.stringify(cell)
       return { column, type, value, ...(noEquality && { noEquality }) }
     })
-    const edit = {
-      ...{ ...target, pkValues: { id: '1' }, originalRow, at: 0 },
-      ...{ id: 'e', column: 'word', oldValue: 'a', oldType: 'text', newValue: 'b' },
-    }
+    const row = { ...target, id: 'e', pkValues: { id: '1' }, rowKey: '[["id","1"]]' }
+    const change = { column: 'word', oldValue: 'a', oldType: 'text', newValue: 'b' }
     const batches: BuiltSql[] = [
-      ...buildEditBatch([edit as never], { dialect, schema }).updates,
-      ...buildEditBatch([{ ...edit, kind: 'delete', originalRow: [] } as never], {
+      ...buildEditBatch([{ ...row, ...change, kind: 'update', originalRow } as never], {
+        dialect,
+        schema,
+      }).updates,
+      ...buildEditBatch([{ ...row, kind: 'delete', originalRow: [] } as never], {
         dialect,
         schema,
       }).updates,

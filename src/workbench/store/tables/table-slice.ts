@@ -5,7 +5,7 @@ import { commitPendingEdits } from '../edits/commit-edits'
 import { duplicateRow } from '../edits/duplicate-row'
 import type {
   EditConflictReview,
-  PendingEdit,
+  NewRow,
   PendingEdits,
   PendingEditsError,
 } from '../edits/pending-edit'
@@ -88,7 +88,7 @@ export interface TableSlice {
   /** `copied` are the values that came from another row. */
   insertRows(
     rows: readonly Readonly<Record<string, string | null>>[],
-    copied?: PendingEdit['copied'],
+    copied?: NewRow['copied'],
   ): number
   deleteRow(rowIndex: number): void
   deleteRows(rowIndexes: readonly number[]): void

@@ -60,10 +60,14 @@ export function isPostgres(engine?: string | null): boolean {
 }
 
 export function hasUnknownCall(sql: string, engine?: string | null): boolean {
-  if (engine === 'sqlite') return false // its functions are part of the program, and none of them writes
+  // The functions of these are part of the program, and none of them writes to a table.
+  if (engine === 'sqlite' || engine === 'duckdb') return false
   return skeletonsToJudge(sql, engine).some((skeleton) => {
     if (callsNothing(skeleton, engine)) return false
-    const plain = skeleton.replace(NAMED_COLUMNS, ' as (').replace(SERVER_OPERATOR, '=')
+    const plain = skeleton
+      .replace(NAMED_COLUMNS, ' as (')
+      .replace(NAMED_TABLE, ') as (')
+      .replace(SERVER_OPERATOR, '=')
     return callsIn(plain).some(
       (name) => !SAFE_FN.has(name) && !isSpatial(name) && !onlyComputes(name, engine),
     )
@@ -87,6 +91,9 @@ const SERVER_OPERATOR = /\boperator ?\( ?pg_catalog ?\. ?[-+*/<>=~!@#%^&|?]+ ?\)
 /** The columns of a common table expression: `WITH tree (id, parent) AS (SELECT …`. */
 const NAMED_COLUMNS =
   /(?:(?<![\w$])[\w$]+|"_") ?\([\w$", ]*\) as (?:(?:not )?materialized )?\((?= ?(?:\(|select|with|values|table)\b)/g
+
+/** The columns of what stands in FROM: `json_to_recordset(…) AS t (id int, name text)`. */
+const NAMED_TABLE = /\) as (?:[\w$]+|"_") ?\(/g
 
 const NAME = String.raw`(?:"_"|\x60[^\x60]*\x60|[a-z_\x80-\uffff][\w$\x80-\uffff]*)`
 // The parenthesis is optional, so that a long text without any is still read only once.
@@ -133,6 +140,7 @@ const NOT_A_CALL = wordSet(`
   like ilike similar to is distinct within lateral table with recursive join left right inner
   outer cross natural full returning set default insert into update delete cast collate at
   window partition rows range groups fetch only tablesample grouping if explain
+  rollup cube sets overlaps bernoulli system repeatable
 `)
 
 // Aggregates, maths, texts, dates, JSON, text search, catalogue readers, and the types that are written

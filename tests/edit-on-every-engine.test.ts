@@ -199,9 +199,6 @@ describe.each(Object.entries(engines))('%s', (name, { types, bytes, open }) => {
 
   test('what waits for the lock of another client is cancelled, and says what became of it', async () => {
     const { page } = app
-    await press('F5') // the grid may still show what the other client has changed
-    await page.waitForTimeout(300)
-    await nothingStaged(page)
     const before = await names()
     const release = await server.lockRows()
     await cell(1, 'name').click()

@@ -347,3 +347,58 @@ test('what is typed while a commit runs is kept, on top of what was saved', asyn
   const stored = await server.elsewhere(`SELECT concat_ws(' ', id, a, b) FROM t ORDER BY id`)
   expect(stored).toEqual(['2 typed meanwhile b', '3 later'])
 })
+
+test.each(engines)(
+  '%s: a row is edited as it is now, after a conflict and after a save',
+  async (engine) => {
+    const { server, bridge, store, edits, edit, commit, tab, loaded } = await open(
+      engine,
+      'CREATE TABLE t (id int PRIMARY KEY, a varchar(20), b int)',
+      `INSERT INTO t VALUES (1, 'old', 1), (2, 'old', 1)`,
+    )
+    const read = bridge.answers['query.run'] as (sql: string, params?: unknown[]) => unknown
+    /** Keeps the pages that are asked for from arriving until the returned function is called. */
+    const holdPages = () => {
+      let release = () => {}
+      const released = new Promise<void>((resolve) => (release = resolve))
+      bridge.answers['query.run'] = async (sql: string, params?: unknown[]) => {
+        const answer = await read(sql, params)
+        if (/LIMIT/i.test(sql) && /ORDER BY/i.test(sql)) await released
+        return answer
+      }
+      return async () => {
+        bridge.answers['query.run'] = read
+        release()
+        await loaded()
+      }
+    }
+    const isHeld = () => expect(tab().queryRunState).toBe('running')
+
+    let showPages = holdPages()
+    edit(0, 'a', 'mine')
+    await server.elsewhere(`UPDATE t SET a = 'theirs', b = 2`)
+    await store()
+      .commitPendingEdits()
+      .catch(() => {})
+    expect(store().editConflicts?.items).toHaveLength(1)
+    store().revertPendingEdits()
+    isHeld()
+    edit(0, 'a', 'mine after all')
+    edit(0, 'b', '3')
+    await store().commitPendingEdits()
+    expect(store().editConflicts).toBeNull()
+
+    // Now the row shows what was typed. What is staged on it is compared with the page that follows.
+    isHeld()
+    edit(0, 'a', 'mine again')
+    await showPages()
+    expect(edits()).toMatchObject([{ oldValue: 'mine after all' }])
+    await server.elsewhere(`UPDATE t SET a = 'theirs again' WHERE id = 1`)
+    expect(await commit()).toContain('changed by someone else')
+    showPages = holdPages()
+    store().resolveEditConflict(store().editConflicts!.items[0]!.id, 'mine')
+    await showPages()
+    expect(await commit()).toBeUndefined()
+    expect(await server.elsewhere('SELECT a FROM t ORDER BY id')).toEqual(['mine again', 'theirs'])
+  },
+)

@@ -88,7 +88,6 @@ export async function commitPendingEdits(
     if (repeated) throw tellFailure(set, tabId, repeated.message, repeated.editIds)
     const conflicts = await findSavedInserts(get, edits, batch)
     if (conflicts.length === 0) return await send(set, get, tabId, edits, build)
-    void reloadTableTab(set, get, tabId) // the user is told to look at the table, whose rows are older
     await reviewConflicts(set, get, tabId, batch, conflicts)
   } finally {
     isCommitting = false

@@ -31,7 +31,8 @@ export interface ChangedCell extends StagedEdit {
   readonly oldNoEquality?: true
   readonly newValue: string | null
   readonly originalRow?: readonly ColumnValue[] // the row as loaded, where only a row id names it
-  readonly unguarded?: true // written without comparing old values, because the user said so
+  readonly unguarded?: true // written without comparing old values
+  readonly awaitsRow?: true // unguarded only until the row is read again, since it was saved a moment ago
 }
 
 export interface NewRow extends StagedEdit {
@@ -46,6 +47,7 @@ export interface DeletedRow extends StagedEdit {
   readonly rowKey: string // of these values
   readonly originalRow: readonly ColumnValue[] // as loaded
   readonly unguarded?: true
+  readonly awaitsRow?: true
 }
 
 export const isNewRow = (edit: PendingEdit): edit is NewRow => edit.kind === 'insert'

@@ -1,18 +1,23 @@
-// Opens the review of the rows that a commit could not save, with what the server has in them now.
+// Opens the review of the rows that a commit could not save, with what the server has in them now. The grid shows
+// the same, or whoever edits such a row again would be told of the same change once more.
 
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { ipc } from '../../base/ipc'
+import { resultPatch } from '../query/tab-results'
 import type { SessionGet, SessionSet } from '../session'
 import { binaryColumns } from '../tables/binary-columns'
 import { cellToText } from '../tables/cell-to-text'
 import { buildRowLookupSql } from '../tables/row-sql'
-import { operatorSchemas, starOf } from '../tables/table-key'
+import { reloadTableTab } from '../tables/load-table-tab'
+import { operatorSchemas, starOf, tablePkNames } from '../tables/table-key'
+import { patchTabById } from '../tabs/patch-tab'
 import type { EditBatch } from './build-edit-batch'
 import { buildConflicts, type ConflictLookup, type StatementConflict } from './edit-conflicts'
 import { editsOf } from './edits-by-tab'
-import { isNewRow, type ColumnValue } from './pending-edit'
+import { isNewRow, type ColumnValue, type EditConflictItem } from './pending-edit'
 import type { RowPlace } from './read-exact-row'
 import { openReview } from './resolve-edit-conflict'
+import { pkValuesFromRow, rowKeyOf } from './row-key-of'
 
 export const MAX_CONFLICT_LOOKUPS = 50
 
@@ -41,7 +46,36 @@ export async function reviewConflicts(
     }
   }
   const items = buildConflicts({ edits: stagedEdits(), batch, conflicts, lookups })
+  showCurrentRows(set, get, tabId, items)
   if (items.length > 0) set(openReview(tabId, items, othersSaved))
+  void reloadTableTab(set, get, tabId) // rows that are gone, and others that have changed
+}
+
+function showCurrentRows(
+  set: SessionSet,
+  get: SessionGet,
+  tabId: string,
+  items: readonly EditConflictItem[],
+): void {
+  const tab = get().tabs.find(({ id }) => id === tabId)
+  if (tab?.kind !== 'table' || !tab.queryResult) return
+  const current = new Map(
+    items.flatMap(({ pkValues, theirsRow }) =>
+      theirsRow
+        ? [[rowKeyOf(pkValues), new Map(theirsRow.map(({ column, value }) => [column, value]))]]
+        : [],
+    ),
+  )
+  const { columns, rows } = tab.queryResult
+  const pkNames = tablePkNames(get().schema, tab.tableSchema ?? '', tab.tableName ?? '')
+  const shown = rows.map((row) => {
+    const key = pkValuesFromRow(columns, row, pkNames)
+    const now = key && current.get(rowKeyOf(key))
+    return now
+      ? columns.map(({ name }, index) => (now.has(name) ? now.get(name) : row[index]))
+      : row
+  })
+  patchTabById(set, tabId, resultPatch([{ ...tab.queryResult, rows: shown }], 0))
 }
 
 /** Reads the row as it is now, within the user's own transaction. */

@@ -42,7 +42,7 @@ export function afterSave(
     const next = { ...withoutMarks(moved), oldValue: saved.newValue }
     // The typed value is not compared, since the server may write it differently. Where only a row id names
     // the row, it has to be compared, because the id may come to stand for another row.
-    return [next.originalRow ? next : { ...next, unguarded: true }]
+    return [next.originalRow ? next : { ...next, unguarded: true, awaitsRow: true }]
   })
 }
 
@@ -106,6 +106,7 @@ function changesOfNewRow(
       newValue,
       connectionGen,
       unguarded: true, // the types of the columns are not known here
+      awaitsRow: true,
     }))
 }
 
@@ -122,6 +123,11 @@ function withSavedValues(
   return { ...edit, originalRow }
 }
 
-function withoutMarks({ unguarded: _, maybeCommitted: __, ...edit }: ChangedCell): ChangedCell {
+function withoutMarks({
+  unguarded: _,
+  maybeCommitted: __,
+  awaitsRow: ___,
+  ...edit
+}: ChangedCell): ChangedCell {
   return edit
 }

@@ -4,7 +4,6 @@
 // A tab holds at most one edit for each place: a cell, a row to delete, a new row. Editing a place again
 // replaces its edit and keeps the value as loaded, which the commit compares.
 
-import type { ColumnMeta, Row } from '../../../shared/results/query-result'
 import { activeTab } from '../tabs/patch-tab'
 import type { SessionGet, SessionSet } from '../session'
 import { freshId } from '../tabs/workbench-tab'
@@ -12,9 +11,10 @@ import { cellToText } from '../tables/cell-to-text'
 import { dateReader, requirePk, requireTableTarget, type EditTarget } from './edit-target'
 import { editsOf, withTabEdits } from './edits-by-tab'
 import { isNoopEdit } from './is-noop-edit'
-import { isNewRow, type ColumnValue, type NewRow, type PendingEdit } from './pending-edit'
+import { isNewRow, type NewRow, type PendingEdit } from './pending-edit'
 import { rowKeyOf } from './row-key-of'
 import { isAsTyped } from './rows-as-typed'
+import { wholeRow } from './whole-row'
 
 export interface CellChange {
   readonly rowIndex: number
@@ -103,7 +103,7 @@ export function queueRowDeletes(
         rowKey,
         originalRow: wholeRow(columns, row),
         connectionGen,
-        ...(isAsTyped(row) && { unguarded: true }),
+        ...(isAsTyped(row) && { unguarded: true, awaitsRow: true }),
       })
     }
   }
@@ -261,26 +261,12 @@ function applyCellEdit(
     connectionGen,
     ...(noEquality && { oldNoEquality: true }),
     ...((existing?.unguarded || isAsTyped(row)) && { unguarded: true }),
+    ...((existing ? existing.awaitsRow : isAsTyped(row)) && { awaitsRow: true }),
     ...(target.hasOnlyRowId && {
       originalRow: existing?.originalRow ?? wholeRow(target.columns, row),
     }),
   })
   return 'queued'
-}
-
-const wholeRows = new WeakMap<Row, ColumnValue[]>()
-
-function wholeRow(columns: readonly ColumnMeta[], row: Row): ColumnValue[] {
-  const known = wholeRows.get(row)
-  if (known) return known
-  const values = columns.map(({ name, dataTypeName: type, noEquality }, index) => ({
-    column: name,
-    value: cellToText(row[index]),
-    type,
-    ...(noEquality && { noEquality }),
-  }))
-  wholeRows.set(row, values)
-  return values
 }
 
 function stagingOf(get: SessionGet) {

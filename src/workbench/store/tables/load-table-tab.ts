@@ -4,6 +4,8 @@
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { QueryResult } from '../../../shared/results/query-result'
+import { editsOf, withTabEdits } from '../edits/edits-by-tab'
+import { editsOnNewestRows } from '../edits/edits-on-newest-rows'
 import { pkValuesFromRow, rowKeyOf } from '../edits/row-key-of'
 import { ipc } from '../../base/ipc'
 import { binaryColumns } from './binary-columns'
@@ -84,16 +86,18 @@ export async function runTableDataQuery(
     if (!isNewest()) return
     const { result, page, pageSize } = fittingPage(shown, answer)
     const tab = findTableTab(get, tabId) ?? asked
+    const pkNames = tablePkNames(get().schema, tab.tableSchema, tab.tableName)
+    const staged = editsOf(get().pendingEditsByTab, tabId)
+    const edits = editsOnNewestRows(staged, result, pkNames)
+    if (edits !== staged) {
+      set({ pendingEditsByTab: withTabEdits(get().pendingEditsByTab, tabId, edits) })
+    }
     patchTabById(set, tabId, {
       ...{ page, pageSize },
       ...resultPatch([result], 0),
       columnWidths: widthsFor(get(), tab, result.columns),
       queryRunState: 'idle',
-      selectedCell: selectedAgain(
-        tab,
-        result,
-        tablePkNames(get().schema, tab.tableSchema, tab.tableName),
-      ),
+      selectedCell: selectedAgain(tab, result, pkNames),
       selectedRows: new Set(),
       queryNotices: [],
       acceptedView: view,

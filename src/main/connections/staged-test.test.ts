@@ -122,6 +122,7 @@ test.each([
   ['sqlite', notes, 'file-no-database'],
   ['duckdb', '/nowhere.duckdb', 'file-missing'],
   ['duckdb', folder, 'file-no-database'],
+  ['duckdb', notes, 'file-no-database'],
 ])('%s “%s”: %s', async (engine, database, cause) => {
   const least = { id: 'a', name: 'a', host: 'local', port: 1, password: '' }
   const config = ConnectionConfig.parse({ ...least, engine, database })

@@ -2,6 +2,7 @@
 
 import { baseName } from '../../../shared/data-files/data-file-kind'
 import { ENGINES } from '../../../shared/engines/engine-facts'
+import { DUCKDB_ERROR } from '../../../shared/errors/server-answer'
 import { type Diagnosis, type Failure, fixes } from './failure'
 
 export function diagnoseFile(failure: Failure): Diagnosis | undefined {
@@ -12,7 +13,8 @@ export function diagnoseFile(failure: Failure): Diagnosis | undefined {
     ...diagnosis,
     field: 'database',
   })
-  switch (info.code?.replace(/^(SQLITE_[A-Z]+)_.*/, '$1') ?? problemInText(message) ?? '') {
+  const code = info.code === DUCKDB_ERROR ? undefined : info.code
+  switch (code?.replace(/^(SQLITE_[A-Z]+)_.*/, '$1') ?? problemInText(message) ?? '') {
     case 'NO_FILE_CHOSEN':
       return about({
         cause: 'file-missing',
@@ -97,7 +99,7 @@ export function diagnoseFile(failure: Failure): Diagnosis | undefined {
   }
 }
 
-// DuckDB's errors have no codes, so their text has to do.
+// DuckDB's errors have no codes but the one that we give to all of them, so their text has to do.
 const PROBLEMS: readonly [text: RegExp, problem: string][] = [
   [/(?:database|directory) does not exist$/, 'FILE_MISSING'],
   [/not a valid DuckDB database|Is a directory/i, 'NO_DATABASE'],

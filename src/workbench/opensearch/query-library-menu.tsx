@@ -3,7 +3,7 @@
 import { Bookmark, History, Trash2 } from 'lucide-react'
 import { useState, type FormEvent, type SyntheticEvent } from 'react'
 import { flushSync } from 'react-dom'
-import { withoutSecrets, type OsQueryEntry } from '../store/opensearch/os-library'
+import { entryWithoutSecrets, type OsQueryEntry } from '../store/opensearch/os-library'
 import { useOsStore } from '../store/opensearch/use-os-store'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
@@ -202,7 +202,7 @@ function SaveForm({ current, onSaved }: { current: OsQueryEntry; onSaved: () => 
       <Pill type="submit" disabled={name.trim() === ''}>
         Save
       </Pill>
-      {withoutSecrets(current).text !== current.text && (
+      {entryWithoutSecrets(current).text !== current.text && (
         <p className="w-full px-1 text-12 text-fg-2">
           The body may hold secrets. Only the method and the path are saved.
         </p>

@@ -5,7 +5,7 @@ import { statementLabel } from '../../store/presentation/statement-label'
 import { Badge } from '../../ui/badge'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from '../../ui/row-window'
-import { oneLine } from '../statements/one-line'
+import { redactedLine } from '../statements/redacted-line'
 import { ageText } from './age-text'
 import { countWaiting, lockTree, type LockGraph, type LockTreeRow } from './lock-graph'
 import type { HolderId } from './server-session'
@@ -88,7 +88,7 @@ const columnsFor = (presenting: boolean): readonly DataTableColumn<LockTreeRow>[
 type Node = LockTreeRow['node']
 
 function queryText({ id, session, prepared }: Node, presenting: boolean): string {
-  if (session) return statementLabel(presenting, oneLine(session.query)) || '—'
+  if (session) return statementLabel(presenting, redactedLine(session.query)) || '—'
   if (prepared) {
     return `Ends only with COMMIT PREPARED or ROLLBACK PREPARED in the database ${prepared.database}.`
   }

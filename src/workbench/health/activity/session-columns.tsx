@@ -3,7 +3,7 @@ import { hostLabel } from '../../store/presentation/host-label'
 import { statementLabel } from '../../store/presentation/statement-label'
 import { Badge } from '../../ui/badge'
 import type { DataTableColumn } from '../../ui/data-table'
-import { oneLine } from '../statements/one-line'
+import { redactedLine } from '../statements/redacted-line'
 import { ageText } from './age-text'
 import type { ServerSession } from './server-session'
 import { StateBadge } from './state-badge'
@@ -50,7 +50,7 @@ export function sessionColumns(isWide: boolean, presenting: boolean): readonly C
     },
     {
       ...{ key: 'query', label: 'Query' },
-      render: ({ query }) => statementLabel(presenting, oneLine(query)) || '—',
+      render: ({ query }) => statementLabel(presenting, redactedLine(query)) || '—',
       titleOf: ({ query }) => statementLabel(presenting, redactSqlSecrets(query)),
     },
   ]

@@ -4,7 +4,7 @@ import { counted } from '../../../shared/plural'
 import type { TrackedStatement } from '../postgres/pg-panels'
 import { percentText, timeText } from '../result/figures'
 import { worstStatus, type HealthCheckResult, type HealthFinding } from '../result/health-result'
-import { oneLine } from './one-line'
+import { redactedLine } from './redacted-line'
 
 const JUDGED = 10
 const ENOUGH_CALLS = 5
@@ -26,7 +26,7 @@ export function judgeStatements(statements: readonly TrackedStatement[]): Health
 
 function findingsOf(statement: TrackedStatement, share: number): HealthFinding[] {
   const { queryId, query, calls, totalMs, meanMs, hitPercent } = statement
-  const text = oneLine(query).slice(0, 120)
+  const text = redactedLine(query).slice(0, 120)
   const called = counted(calls, 'call')
   const isFrequent = calls >= ENOUGH_CALLS
   const found: HealthFinding[] = []

@@ -18,7 +18,7 @@ import type { StatementsPanelProps, TrackedStatement } from '../postgres/pg-pane
 import { countText, percentText, timeText } from '../result/figures'
 import { FindingList } from '../result/finding-list'
 import { canExplain, explainSql } from './explain-sql'
-import { oneLine } from './one-line'
+import { redactedLine } from './redacted-line'
 
 export function StatementsPanel({ outcome, isLoading, onFix }: StatementsPanelProps) {
   const shownError = useShownError()
@@ -133,7 +133,7 @@ type Column = DataTableColumn<TrackedStatement>
 
 const queryColumn = (presenting: boolean): Column => ({
   ...{ key: 'query', label: 'Query' },
-  render: ({ query }) => oneLine(withoutTexts(presenting, query)),
+  render: ({ query }) => redactedLine(withoutTexts(presenting, query)),
   titleOf: ({ query }) => withoutTexts(presenting, redactSqlSecrets(query)),
 })
 

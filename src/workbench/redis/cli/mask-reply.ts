@@ -5,7 +5,7 @@ import { holdsPassword } from '../../store/redis/cli-history'
 import { isPassword } from '../server/server-sections'
 
 /** Masks a text if the name of its value, or the text itself, is sensitive. */
-export type Mask = (name: string, text: string) => string
+type Mask = (name: string, text: string) => string
 
 // Their replies are names, not names with their values.
 const LISTS_NAMES = /^(?:KEYS|SCAN|RANDOMKEY|HKEYS|COMMAND|TYPE|EXISTS)$/

@@ -2,7 +2,7 @@ import type { AuditEntry, AuditSource } from '../../../shared/audit/audit-log'
 import { formatDuration } from '../../base/format-duration'
 import { Badge } from '../../ui/badge'
 import type { DataTableColumn } from '../../ui/data-table'
-import { onOneLine, tooltipOf } from './statement-text'
+import { statementStart, tooltipOf } from './statement-text'
 
 const SOURCE_LABEL: Readonly<Record<AuditSource, string>> = {
   editor: 'Editor',
@@ -59,7 +59,7 @@ export function auditColumns(
     },
     {
       ...{ key: 'statement', label: 'statement' },
-      render: ({ statement }) => onOneLine(statement, LONGEST_STATEMENT),
+      render: ({ statement }) => statementStart(statement, LONGEST_STATEMENT),
       titleOf: ({ statement }) => tooltipOf(statement),
     },
   ]

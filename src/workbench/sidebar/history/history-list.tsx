@@ -17,7 +17,7 @@ import { SidebarEmpty } from '../../ui/sidebar-empty'
 import { SidebarSearch, SidebarSearchRow } from '../../ui/sidebar-search'
 import { groupByDay } from './group-by-day'
 import { outcomeOf } from './outcome'
-import { onOneLine, tooltipOf } from './statement-text'
+import { statementStart, tooltipOf } from './statement-text'
 import { useRecentStatements } from './use-recent-statements'
 
 const LONGEST_LINE = 200 // more than fits
@@ -51,7 +51,7 @@ export function HistoryList() {
         { type: 'item', label: 'Copy SQL', icon: <Copy />, onSelect: () => void copy(entry) },
         {
           ...{ type: 'item', label: 'Save as query…', icon: <Bookmark /> },
-          onSelect: () => setNaming({ entry, name: onOneLine(entry.sql, LONGEST_NAME) }),
+          onSelect: () => setNaming({ entry, name: statementStart(entry.sql, LONGEST_NAME) }),
         },
         { type: 'separator' },
         {
@@ -211,7 +211,9 @@ function HistoryRow({
       onContextMenu={onMenu}
       className="flex h-10 w-full min-w-0 flex-col justify-center rounded-sm px-1.5 text-left outline-none hover:bg-hover focus-visible:shadow-focus"
     >
-      <span className="w-full truncate font-mono text-12/4.5">{onOneLine(sql, LONGEST_LINE)}</span>
+      <span className="w-full truncate font-mono text-12/4.5">
+        {statementStart(sql, LONGEST_LINE)}
+      </span>
       <span className="flex w-full items-center gap-1.5 text-11/4 text-fg-2 tabular-nums">
         {timeOfDay.format(executedAt)}
         {error === null ? (

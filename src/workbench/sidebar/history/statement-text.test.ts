@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { defaultSnippetName, onOneLine } from './statement-text'
+import { defaultSnippetName, statementStart } from './statement-text'
 
 test.each([
   [' \n ', 'query'],
@@ -10,6 +10,6 @@ test.each([
 })
 
 test('a statement fits on one line, however it is laid out', () => {
-  expect(onOneLine('\n\tSELECT  a,\r\n    b\n', 40)).toBe('SELECT a, b')
-  expect(onOneLine(`SELECT ${'x'.repeat(9e6)}`, 10)).toBe('SELECT xxx')
+  expect(statementStart('\n\tSELECT  a,\r\n    b\n', 40)).toBe('SELECT a, b')
+  expect(statementStart(`SELECT ${'x'.repeat(9e6)}`, 10)).toBe('SELECT xxx')
 })

@@ -13,7 +13,7 @@ export function tooltipOf(sql: string): string {
 }
 
 /** Returns the beginning of a statement without line breaks, at most `length` characters long. */
-export function onOneLine(sql: string, length: number): string {
+export function statementStart(sql: string, length: number): string {
   // Four times the length makes up for the blanks that are removed, without reading a whole dump.
   return sql
     .trimStart()

@@ -186,10 +186,10 @@ test.each([
   ['/logs/_search', `{"query":{"match":{"note":"ghp_${'a'.repeat(36)}"}}}`],
 ])('%s with %s is kept without its body', async (path, text) => {
   const { storage } = await openCluster()
-  const { HISTORY_KEY, readOsHistory, withoutSecrets } = await import('./os-library')
+  const { HISTORY_KEY, readOsHistory, entryWithoutSecrets } = await import('./os-library')
   const entry = { kind: 'console', method: 'POST', path, text } as const
   const harmless = { ...entry, text: '{"settings":{"analyzer":{"tokenizer":"standard"}}}' }
-  expect([withoutSecrets(entry).text, withoutSecrets(harmless)]).toEqual(['', harmless])
+  expect([entryWithoutSecrets(entry).text, entryWithoutSecrets(harmless)]).toEqual(['', harmless])
   // As an earlier version left it.
   storage.items.set(HISTORY_KEY, JSON.stringify([{ ...entry, id: 'h', at: 1, ok: true }]))
   expect(readOsHistory()).toMatchObject([{ path, text: '' }])

@@ -45,7 +45,7 @@ export function readLibrary<Entry extends OsQueryEntry>(key: string): readonly E
 /** Reads the history, and removes the secrets that earlier versions kept in it. */
 export function readOsHistory(): readonly OsHistoryEntry[] {
   const stored = readLibrary<OsHistoryEntry>(HISTORY_KEY)
-  const history = stored.map(withoutSecrets)
+  const history = stored.map(entryWithoutSecrets)
   if (history.some((entry, index) => entry !== stored[index])) writeLibrary(HISTORY_KEY, history)
   return history
 }
@@ -59,7 +59,7 @@ export function withHistoryEntry(
   history: readonly OsHistoryEntry[],
   ran: OsHistoryEntry,
 ): readonly OsHistoryEntry[] {
-  const entry = withoutSecrets(ran)
+  const entry = entryWithoutSecrets(ran)
   const { text, path = '', index = '' } = entry
   if (text.length + path.length + index.length > LONGEST_ENTRY) return history
   const key = keyOf(entry)
@@ -70,7 +70,7 @@ export function withHistoryEntry(
  * Removes the text of a request that may hold a secret. Storage is not encrypted, and these requests set
  * passwords and the keys of other services.
  */
-export function withoutSecrets<Entry extends OsQueryEntry>(entry: Entry): Entry {
+export function entryWithoutSecrets<Entry extends OsQueryEntry>(entry: Entry): Entry {
   const { kind, method = '', path = '', text } = entry
   const isSecret =
     /_security|_snapshot/i.test(decoded(path)) ||

@@ -15,7 +15,7 @@ import {
   readOsHistory,
   SAVED_KEY,
   withHistoryEntry,
-  withoutSecrets,
+  entryWithoutSecrets,
   writeLibrary,
   type OsHistoryEntry,
   type OsSavedQuery,
@@ -121,7 +121,7 @@ export const useOsStore = create<OsStore>()((set, get) => ({
 
   saveQuery(query) {
     const own = { name: query.name.trim(), id: newOsId('q'), savedAt: Date.now() }
-    const entry = { ...withoutSecrets(query), ...own }
+    const entry = { ...entryWithoutSecrets(query), ...own }
     const saved = [entry, ...get().saved]
     writeLibrary(SAVED_KEY, saved)
     set({ saved })

@@ -5,7 +5,7 @@ import { z } from 'zod'
 import { looksLikeSecret } from '../../../shared/redaction/redact-secrets'
 import { SavedTableFilter, SavedTableSort } from '../../../shared/settings/saved-query'
 import { isSecretVariable, SavedVariableValue } from '../../../shared/settings/variable-values'
-import { withoutSecrets } from '../opensearch/os-library'
+import { entryWithoutSecrets } from '../opensearch/os-library'
 import { holdsPassword } from '../redis/cli-history'
 import {
   createEmptyTab,
@@ -171,7 +171,11 @@ export function restoreTabs(
 
 /** The request without a body that may hold a secret. To look for one at each key would slow down the typing. */
 function requestToKeep({ method, path, body }: OsTypedRequest): OsTypedRequest {
-  return { method, path, body: withoutSecrets({ kind: 'console', method, path, text: body }).text }
+  return {
+    method,
+    path,
+    body: entryWithoutSecrets({ kind: 'console', method, path, text: body }).text,
+  }
 }
 
 function persistedTab(tab: WorkbenchTab): PersistedTab {

@@ -16,7 +16,7 @@ import {
 import { usesColumn } from './column-use'
 import type { Change, TableChange } from './compute-diff'
 import { createSequence, KIND_WORDS, takesNull } from './create-relation'
-import { oneLine } from './one-line'
+import { comment } from '../scripts/script-names'
 
 /** `before` and `after` are all columns of the relation. */
 export function alterRelation(
@@ -50,7 +50,7 @@ export function alterRelation(
   const wasFromOthers = (column: SchemaColumn) => isComputed(column, oldNames)
   return [
     ...madeAgain.flatMap((column) => [
-      oneLine(`-- ${column.name} is computed from columns that change, so it is made again.`),
+      comment(`${column.name} is computed from columns that change, so it is made again.`),
       '-- Its indexes, keys and comments are not.',
       drop(column),
     ]),
@@ -62,13 +62,13 @@ export function alterRelation(
       .map(({ name }) => `${alter} ALTER COLUMN ${quoteIdent(name)} DROP IDENTITY;`),
     ...typeChanges.filter(stays).map(({ name, from, to }) => {
       const type = `${alter} ALTER COLUMN ${quoteIdent(name)} TYPE ${typeOrAsWritten(to)}`
-      return `${type}; -- was ${oneLine(from)}`
+      return `${type}; ${comment(`was ${from}`)}`
     }),
     ...nullabilityChanges.filter(stays).map(({ name, to: isNullable }) => {
       const constraint = isNullable ? 'DROP NOT NULL' : 'SET NOT NULL'
       const sql = `${alter} ALTER COLUMN ${quoteIdent(name)} ${constraint};`
       const isInKey = isNullable && oldColumn.get(name)?.isPrimaryKey
-      return isInKey ? oneLine(`-- Once the primary key of ${relation} is dropped: ${sql}`) : sql
+      return isInKey ? comment(`Once the primary key of ${relation} is dropped: ${sql}`) : sql
     }),
     ...addedCols.filter(isFromOthers).flatMap(add),
     ...madeAgain.flatMap(({ name, isVirtual }) => add({ isVirtual, ...newColumn.get(name)! })),
@@ -85,7 +85,7 @@ function viewNote(
     ...typeChanges.map(({ name }) => `~${name}`),
   ]
   const changed = `${KIND_WORDS[kind]} ${relation} changed (${columns.join(', ')})`
-  return oneLine(`-- ${changed}: re-create it from its new definition.`)
+  return comment(`${changed}: re-create it from its new definition.`)
 }
 
 function addColumn(
@@ -105,7 +105,7 @@ function addColumn(
     ]
   } catch (error) {
     const reason = errorText(error)
-    return [oneLine(`-- ${relation}: could not generate column ${column.name} (${reason}).`)]
+    return [comment(`${relation}: could not generate column ${column.name} (${reason}).`)]
   }
 }
 

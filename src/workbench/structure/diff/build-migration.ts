@@ -9,7 +9,7 @@ import { usesColumn } from './column-use'
 import type { DetachedPartition, DiffRelation, SchemaDiff, TableChange } from './compute-diff'
 import { addedKey, constraintStatement, createRelation, type AddedKey } from './create-relation'
 import { neededFirst } from './needed-first'
-import { oneLine } from './one-line'
+import { comment } from '../scripts/script-names'
 import { columnsByRelation, ownerKey, relationKey, type RelationName } from '../columns-by-relation'
 import { foreignKeysByRelation, targetOf, type ForeignKey } from './foreign-keys'
 
@@ -73,11 +73,9 @@ export function buildMigration(diff: SchemaDiff, from: SchemaInfo, to: SchemaInf
   const lines = [
     ...(isDestructive(diff) ? WARNING : []),
     ...notCompared.map((schema) =>
-      oneLine(`-- Schema ${schema} was not compared: the columns of one side were never loaded.`),
+      comment(`Schema ${schema} was not compared: the columns of one side were never loaded.`),
     ),
-    ...(needed.length > 0
-      ? [oneLine(`-- To be made before this runs: ${needed.join(', ')}.`)]
-      : []),
+    ...(needed.length > 0 ? [comment(`To be made before this runs: ${needed.join(', ')}.`)] : []),
     ...leftOut(made.length > 0, diff, to),
     ...dropViews(droppedViews),
     ...obstacles.map(dropKey),
@@ -144,7 +142,7 @@ function leftOutOfColumns(
   const names = new Set(parts.filter(uses).map(({ name = 'a foreign key' }) => name))
   if (names.size === 0) return []
   const relation = qualifiedName(schema, table)
-  return [oneLine(`-- To be added to the new columns of ${relation}: ${[...names].join(', ')}.`)]
+  return [comment(`To be added to the new columns of ${relation}: ${[...names].join(', ')}.`)]
 }
 
 function isDestructive({ droppedTables, kindChanges, changes }: SchemaDiff): boolean {
@@ -207,8 +205,8 @@ function detachStatement({ parent, ...partition }: DetachedPartition): string {
 function dropKey({ schema, table, name, columns }: ForeignKey): string {
   const owner = qualifiedName(schema, table)
   return name === undefined
-    ? oneLine(
-        `-- Drop the foreign key of ${owner} (${columns.join(', ')}) first: its name is not known.`,
+    ? comment(
+        `Drop the foreign key of ${owner} (${columns.join(', ')}) first: its name is not known.`,
       )
     : `ALTER TABLE ${owner} DROP CONSTRAINT ${quoteIdent(name)};`
 }
@@ -217,7 +215,7 @@ function keyStatement({ target, sql }: AddedKey, left: ReadonlySet<string>): str
   const isThere = !left.has(relationKey(target))
   return isThere
     ? sql
-    : oneLine(`-- Once ${qualifiedName(target.schema, target.name)} is there: ${sql}`)
+    : comment(`Once ${qualifiedName(target.schema, target.name)} is there: ${sql}`)
 }
 
 function indexStatement({ definition }: SchemaIndex): string {

@@ -4,7 +4,7 @@ import type { SchemaColumn } from '../../../shared/schema/schema-info'
 import type { ColumnSpec } from '../../store/structure/structure-parts'
 import { catalogDefault } from '../ddl/default-value'
 import { usesColumn } from './column-use'
-import { oneLine } from './one-line'
+import { comment } from '../scripts/script-names'
 
 const SERIAL_FOR: Readonly<Record<string, string>> = {
   smallint: 'smallserial',
@@ -27,8 +27,8 @@ export function columnSpecFor(column: SchemaColumn, siblings: ReadonlySet<string
 export function columnNotes(column: SchemaColumn, siblings: ReadonlySet<string>): string[] {
   if (column.isVirtual !== undefined || !isComputed(column, siblings)) return []
   return [
-    oneLine(
-      `-- Whether ${column.name} is stored or virtual is not in this snapshot. As STORED, which is written here,`,
+    comment(
+      `Whether ${column.name} is stored or virtual is not in this snapshot. As STORED, which is written here,`,
     ),
     '-- it makes the server rewrite an existing table under a lock.',
   ]

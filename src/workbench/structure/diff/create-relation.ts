@@ -12,7 +12,7 @@ import type { ConstraintSpec } from '../../store/structure/structure-parts'
 import { buildCreateTable } from '../ddl/create-table'
 import { constraintSql } from '../ddl/constraint-sql'
 import { columnNotes, columnSpecFor, isSerial, sharedSequence } from './column-spec'
-import { oneLine } from './one-line'
+import { comment } from '../scripts/script-names'
 import { type RelationName } from '../columns-by-relation'
 import { targetOf, type ForeignKey } from './foreign-keys'
 
@@ -37,23 +37,23 @@ export function createRelation(
   const relation = qualifiedName(table.schema, table.name)
   const note = (...lines: string[]) => ({
     ...{ isMade: false, defaults: [], foreignKeys: [] },
-    lines: lines.map(oneLine),
+    lines: lines.map(comment),
   })
   if (table.partitionOf) {
     const parent = qualifiedName(table.partitionOf.schema, table.partitionOf.name)
     return note(
-      `-- ${relation} is a partition of ${parent}: attach it with`,
-      `--   CREATE TABLE ${relation} PARTITION OF ${parent} FOR VALUES …;  -- bounds are not in snapshots`,
+      `${relation} is a partition of ${parent}: attach it with`,
+      `  CREATE TABLE ${relation} PARTITION OF ${parent} FOR VALUES …;  -- bounds are not in snapshots`,
     )
   }
   if (table.kind !== 'table') {
     return note(
-      `-- ${KIND_WORDS[table.kind]} ${relation} was added, but snapshots do not store its definition.`,
-      '-- Copy it from the source database (pg_get_viewdef / pg_dump -t) and create it here.',
+      `${KIND_WORDS[table.kind]} ${relation} was added, but snapshots do not store its definition.`,
+      'Copy it from the source database (pg_get_viewdef / pg_dump -t) and create it here.',
     )
   }
   if (columns.length === 0) {
-    return note(`-- ${relation}: no columns in the snapshot, cannot generate CREATE TABLE.`)
+    return note(`${relation}: no columns in the snapshot, cannot generate CREATE TABLE.`)
   }
   try {
     const names = new Set(columns.map(({ name }) => name))
@@ -65,7 +65,7 @@ export function createRelation(
     const defaults = columns.flatMap((column) => sharedDefault(relation, column))
     return { isMade: true, lines, defaults, foreignKeys: foreignKeys.map(addedKey) }
   } catch (error) {
-    return note(`-- ${relation}: could not generate CREATE TABLE (${errorText(error)}).`)
+    return note(`${relation}: could not generate CREATE TABLE (${errorText(error)}).`)
   }
 }
 

@@ -5,7 +5,7 @@ import { endingSql, momentsOf, MOMENT_COLUMNS } from '../../activity/same-sessio
 import { numberOf, textOf, type CheckRow } from '../../result/cell-values'
 import { timeText } from '../../result/figures'
 import { worstStatus, type HealthFinding } from '../../result/health-result'
-import { oneLine } from '../../statements/one-line'
+import { redactedLine } from '../../statements/redacted-line'
 import type { PgCheck } from '../pg-check'
 
 const LONG_QUERY_SECONDS = 300
@@ -45,7 +45,7 @@ function sessionFinding(row: CheckRow): HealthFinding {
   const isIdle = textOf(row.state).startsWith('idle in transaction')
   const who = `pid ${pid} (${textOf(row.user_name)})`
   const where = `${textOf(row.application_name) || 'unknown app'} on ${textOf(row.datname)}.`
-  const statement = oneLine(textOf(row.query)).slice(0, 200)
+  const statement = redactedLine(textOf(row.query)).slice(0, 200)
   return isIdle
     ? {
         id: `sess:${pid}`,

@@ -13,15 +13,16 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join, relative } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { builtFolder } from './build.mjs'
+import { copyrightFile, holdsLicence } from './copyright-file.mjs'
 import { root } from './install.mjs'
 
 const HOME = 'opt/ketrel'
 const COMPILED = 'better_sqlite3.node'
 /** Files of packages that were only needed to compile them, or that only developers read. */
 const NOT_NEEDED = new RegExp(
-  `/better-sqlite3/(deps|src|build/Release/(?!${COMPILED}$)[^/]+)$|\\.(map|md|d\\.[cm]?ts)$`,
+  `/better-sqlite3/(deps|src|build/Release/(?!${COMPILED}$)[^/]+)$|\\.(map|md|d\\.[cm]?ts)$|/\\.[^/]+$`,
 )
 
 /**
@@ -38,7 +39,7 @@ export function makePackage(outputFolder, env = process.env) {
   try {
     cpSync(builtFolder, join(home, 'dist'), { recursive: true, filter: isNeeded })
     copyPackages(join(home, 'dist'), description.dependencies, home)
-    copyNode(home)
+    const nodeLicence = copyNode(home)
     loadCompiledParts(home)
     const { name, version, type, homepage } = description
     write(join(home, 'package.json'), JSON.stringify({ name, version, type, homepage }))
@@ -55,6 +56,8 @@ export function makePackage(outputFolder, env = process.env) {
     const icons = join(folder, 'usr/share/icons/hicolor/512x512/apps')
     mkdirSync(icons, { recursive: true })
     cpSync(join(root, 'resources/icon.png'), join(icons, 'ketrel.png'))
+    const used = findUsedPackages({ ...description.dependencies, ...description.devDependencies })
+    write(join(folder, 'usr/share/doc/ketrel/copyright'), copyrightFile(used, nodeLicence))
     write(join(folder, 'DEBIAN/control'), control({ ...description, architecture }))
 
     // The builder's files may be readable only to them, but every user has to run what is installed.
@@ -94,7 +97,8 @@ Depends: libc6, libstdc++6, chromium | chromium-browser | google-chrome-stable |
 Recommends: xdg-utils
 Section: database
 Priority: optional
-Description: ${description}
+Description: desktop database client
+ ${description}.
 `
 }
 
@@ -130,14 +134,37 @@ function copyPackages(built, dependencies, home) {
   const loaded = Object.keys(dependencies).filter((name) =>
     new RegExp(`(from |import\\()"${name}["/]`).test(code),
   )
-  /** @type {Set<string>} */
-  const folders = new Set()
-  for (const name of loaded) addPackage(name, root, folders)
-  for (const folder of folders) {
+  for (const folder of withTheirNeeds(loaded)) {
     const filter = (/** @type {string} */ path) =>
       isNeeded(path) && (path === folder || !path.endsWith('/node_modules')) // needed ones are copied too
     cpSync(folder, join(home, relative(root, folder)), { recursive: true, filter })
   }
+}
+
+/**
+ * The packages that our sources import, with all that these need: what the page and the scripts may carry.
+ * @param {Record<string, string>} installed
+ */
+function findUsedPackages(installed) {
+  const source = join(root, 'src')
+  const code = readdirSync(source, { recursive: true, encoding: 'utf8' })
+    .filter((path) => /(?<!\.test)\.(tsx?|css)$/.test(path))
+    .map((path) => readFileSync(join(source, path), 'utf8'))
+    .join('\n')
+  return withTheirNeeds(
+    Object.keys(installed).filter((name) => new RegExp(`'${name}['/]`).test(code)),
+  )
+}
+
+/**
+ * @param {string[]} names
+ * @returns {string[]} the folders of these packages and of all that they need
+ */
+function withTheirNeeds(names) {
+  /** @type {Set<string>} */
+  const folders = new Set()
+  for (const name of names) addPackage(name, root, folders)
+  return [...folders]
 }
 
 /**
@@ -168,10 +195,11 @@ function findPackage(name, from) {
 /**
  * The very version that runs here, because the compiled packages fit no other. It is kept for the next time.
  * @param {string} home
+ * @returns {string} the text of its licence
  */
 function copyNode(home) {
   const name = `node-linux-${process.arch}`
-  const kept = join(root, 'node_modules/.cache', `${name}-${process.versions.node}`)
+  const kept = join(root, 'node_modules/.cache', `${name}@${process.versions.node}`)
   if (!existsSync(kept)) {
     mkdirSync(dirname(kept), { recursive: true })
     const folder = mkdtempSync(join(dirname(kept), 'unfinished-node-'))
@@ -179,12 +207,13 @@ function copyNode(home) {
       const install = ['install', '--prefix', folder, '--no-save', '--ignore-scripts']
       const quietly = ['--no-audit', '--no-fund', '--loglevel=error']
       execFileSync('npm', [...install, ...quietly, `${name}@${process.versions.node}`])
-      renameSync(join(folder, 'node_modules', name, 'bin/node'), kept)
+      renameSync(join(folder, 'node_modules', name), kept)
     } finally {
       rmSync(folder, { recursive: true, force: true })
     }
   }
-  cpSync(kept, join(home, 'node'))
+  cpSync(join(kept, 'bin/node'), join(home, 'node'))
+  return readFileSync(join(kept, 'LICENSE'), 'utf8')
 }
 
 /**
@@ -201,7 +230,7 @@ function loadCompiledParts(home) {
 
 /** @param {string} path */
 function isNeeded(path) {
-  return !NOT_NEEDED.test(path)
+  return holdsLicence(basename(path)) || !NOT_NEEDED.test(path)
 }
 
 /** @param {string} path @param {string} text */

@@ -2,7 +2,15 @@
 // next. A packaged application takes no orders from a test, so real keys and clicks drive it.
 
 import { execFileSync } from 'node:child_process'
-import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -94,6 +102,17 @@ test('the packaged application opens and answers a query', async () => {
   await run(dataFolder, '42')
   app.process.kill()
   await app.ended
+})
+
+test('the package brings the licence of everything in it', () => {
+  const licences = readFileSync(join(folder, 'usr/share/doc/ketrel/copyright'), 'utf8')
+  const forNode = readdirSync(join(installed, 'node_modules')).filter((name) => !/^[@.]/.test(name))
+  const forPage = ['react', 'monaco-editor', 'lucide-react', '@fontsource-variable/inter']
+  const missing = [...forNode, ...forPage, '@lobehub/icons-static-svg', 'Node.js'].filter(
+    (name) => !licences.includes(`\n${name} `),
+  )
+  expect(missing).toEqual([])
+  expect(licences).toContain('SIL OPEN FONT LICENSE')
 })
 
 /** One file that people download, start and keep. Here it starts a copy of the package. */

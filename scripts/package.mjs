@@ -10,6 +10,8 @@ import { join } from 'node:path'
 import { installPackages, root } from './install.mjs'
 import { ensurePrograms } from './system-packages.mjs'
 
+const OLDEST_SAFE_NODE = 22 // gets security fixes until 30 April 2027
+
 try {
   if (process.platform !== 'linux') throw new Error('Only the Debian package can be made so far.')
   ensurePrograms([{ program: 'dpkg-deb', package: 'dpkg', purpose: 'packing the package' }])
@@ -26,3 +28,9 @@ const { build } = await import('./build.mjs')
 const { makePackage } = await import('./make-package.mjs')
 await build()
 console.log(makePackage(join(root, 'dist-package')))
+if (Number.parseInt(process.versions.node) < OLDEST_SAFE_NODE) {
+  console.warn(
+    `Don't publish this package: it brings Node.js ${process.versions.node}, which gets no more security fixes.\n` +
+      `Make it with Node.js ${OLDEST_SAFE_NODE} or later.`,
+  )
+}

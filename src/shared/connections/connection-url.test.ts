@@ -31,6 +31,8 @@ test.each([
     ['postgres://db1?ssl=TRUE', 'verify-full'],
     ['postgres://db1?sslmode=require&sslrootcert=/ca.pem', 'verify-ca'],
     ['postgres://db1?sslmode=verify-full&sslnegotiation=direct', 'verify-full'],
+    ['postgres://db1?sslmode=no-verify&ssl_min_protocol_version=TLSv1.2', 'require'],
+    ['postgres://db1?sslidentity=me.p12&sslpassword=x&sslaccept=strict', 'verify-full'],
   ],
   ...[
     ['mysql://db1?charset=utf8mb4', 'prefer'],
@@ -40,6 +42,7 @@ test.each([
     ['mysql://db1?useSSL=true&requireSSL=true&verifyServerCertificate=true', 'verify-ca'],
     ['mysql://db1?useSSL=false&allowPublicKeyRetrieval=true', 'disable'],
     ['mysql://db1?tls=skip-verify', 'require'],
+    ['mysql://db1?sslMode=REQUIRED&enabledTLSProtocols=TLSv1.2,TLSv1.3', 'require'],
     ['mysql://db1?sslaccept=strict', 'verify-full'],
     ['mysql://db1?ssl={"rejectUnauthorized":true}', 'verify-full'],
   ],

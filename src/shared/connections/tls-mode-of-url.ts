@@ -53,6 +53,7 @@ const MODES: Readonly<Record<string, Wish>> = {
   required: 'require',
   trust: 'require',
   'skip-verify': 'require',
+  'no-verify': 'require',
   'verify-ca': 'verify-ca',
   'verify-full': 'verify-full',
   'verify-identity': 'verify-full',
@@ -104,6 +105,7 @@ const PARAMETERS: Readonly<Record<string, typeof MODES | Wish>> = {
   sslrootcert: 'ca',
   sslcert: 'nothing',
   sslcertfile: 'nothing',
+  sslidentity: 'nothing',
   sslkey: 'nothing',
   sslkeyfile: 'nothing',
   sslpassword: 'nothing',
@@ -112,6 +114,15 @@ const PARAMETERS: Readonly<Record<string, typeof MODES | Wish>> = {
   sslcompression: 'nothing',
   sslnegotiation: 'nothing',
   sslsni: 'nothing',
+  // Old versions and weak ciphers are never offered.
+  sslminprotocolversion: 'nothing',
+  sslmaxprotocolversion: 'nothing',
+  enabledtlsprotocols: 'nothing',
+  tlsversion: 'nothing',
+  tlsversions: 'nothing',
+  sslcipher: 'nothing',
+  sslciphers: 'nothing',
+  tlsciphersuites: 'nothing',
 }
 
 const IS_ABOUT_TLS = /ssl|tls|secure|cert|verif|encrypt/

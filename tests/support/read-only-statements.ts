@@ -122,12 +122,14 @@ const statements: Statements = {
       "SELECT 'it\\'s', ' into ' AS word",
       'SELECT id AS `update` FROM orders',
       'SELECT 5--1',
+      'ANALYZE FORMAT=JSON SELECT * FROM orders',
     ],
     writes: [
       ...everywhere.writes,
       'REPLACE INTO orders VALUES (4)',
       'TRUNCATE orders',
       'ANALYZE DELETE FROM orders',
+      'ANALYZE SELECT * FROM orders FOR UPDATE',
       'SELECT * FROM orders FOR UPDATE',
       'CREATE TEMPORARY TABLE more (id integer)',
     ],
@@ -160,6 +162,8 @@ const statements: Statements = {
       'VALUES (1)',
       'EXPLAIN DELETE FROM orders',
       'SELECT id AS [update] FROM orders',
+      'PRAGMA wal_autocheckpoint',
+      'PRAGMA main.mmap_size;',
     ],
     writes: [
       ...everywhere.writes,
@@ -192,6 +196,8 @@ const statements: Statements = {
       'DESCRIBE SELECT id FROM orders',
       "PRAGMA table_info('orders')",
       'PRAGMA show_tables;',
+      'PIVOT orders ON id USING count(*)',
+      'UNPIVOT orders ON id INTO NAME n VALUE v',
     ],
     writes: [
       ...everywhere.writes,

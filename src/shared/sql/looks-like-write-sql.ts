@@ -15,20 +15,23 @@ export const READ_HEADS: ReadonlySet<string> = new Set([
 /** What else only answers on one engine. DuckDB and ClickHouse can begin with FROM. */
 const OTHER_READS: Readonly<Record<string, RegExp>> = {
   duckdb: new RegExp(
-    String.raw`^(?:\(+ ?)?(?:from|summarize|describe|desc)\b|^pragma (?:${[
+    String.raw`^(?:\(+ ?)?(?:from|summarize|describe|desc|pivot|unpivot)\b|^pragma (?:${[
       'table_info|storage_info|metadata_info|database_list|database_size|extension_versions',
       'show_tables|show_tables_expanded|show_databases|functions|collations|version|platform|user_agent',
     ].join('|')}) ?(?:\(|;|$)`,
   ),
-  mysql: /^(?:describe|desc)\b(?!.*\banalyze\b)|^(?:help|checksum table)\b/,
+  mysql:
+    /^(?:describe|desc)\b(?!.*\banalyze\b)|^(?:help|checksum table)\b|^analyze (?:format ?= ?\S+ )?\(*select\b(?!.*\b(?:into|for update|for share|in share mode)\b)/,
   clickhouse: /^(?:describe|desc|exists|check|from)\b(?!.*\binto\b)/,
   sqlite: new RegExp(
     String.raw`^pragma (?:\w+ ?\. ?)?(?:(?:${[
       'table_info|table_xinfo|table_list|index_list|index_info|index_xinfo|foreign_key_list|foreign_key_check',
-      'integrity_check|quick_check|database_list|collation_list|function_list|module_list|compile_options',
+      'integrity_check|quick_check|database_list|collation_list|function_list|module_list|pragma_list|compile_options',
     ].join('|')}) ?(?:\(|;|$)|(?:${[
-      'application_id|auto_vacuum|busy_timeout|cache_size|encoding|foreign_keys|freelist_count|journal_mode',
-      'page_count|page_size|recursive_triggers|schema_version|synchronous|user_version',
+      'application_id|auto_vacuum|busy_timeout|cache_size|cache_spill|data_version|defer_foreign_keys|encoding',
+      'foreign_keys|freelist_count|journal_mode|journal_size_limit|locking_mode|max_page_count|mmap_size',
+      'page_count|page_size|recursive_triggers|schema_version|secure_delete|synchronous|temp_store',
+      'threads|user_version|wal_autocheckpoint',
     ].join('|')}) ?(?:;|$))`,
   ),
 }

@@ -163,6 +163,7 @@ test('of MariaDB', async () => {
     },
     masked: {
       'SELECT IFNULL(nickname, 1) AS q FROM members': '"q":"Z•••"',
+      'ANALYZE FORMAT=JSON SELECT 1 FROM members m WHERE m.id = 1': 'rejected',
       'SELECT host AS h FROM mysql.proxies_priv': '"h":"•••"',
       // The server reads the row of a key before it plans.
       'EXPLAIN FORMAT=JSON SELECT 1 FROM bills b JOIN members m ON m.password = b.status WHERE m.id = 1':
@@ -264,11 +265,15 @@ test('of data files', async () => {
       ...(Object.fromEntries(ofFiles) as Answers),
       'FROM (PIVOT members ON team USING count(*) GROUP BY name) ORDER BY name':
         '"name":"Ada","blue":1',
+      'PIVOT bills ON status USING count(*) GROUP BY member_id ORDER BY member_id':
+        '"member_id":1,"done":1,"open":1',
     },
     masked: {
       "SELECT columns('pass.*') AS z FROM members": '"z":"•••"',
       'SELECT [x for x in [password]] AS q FROM members': '"q":"•••"',
       'FROM (PIVOT members ON team USING first(password) GROUP BY id)': '"blue":"•••"',
+      'PIVOT members ON password USING count(*) GROUP BY id': '"•••":1',
+      'UNPIVOT (SELECT id, password FROM members) ON password INTO NAME n VALUE v': 'rejected',
       'SELECT token AS t FROM long': '"t":"•••"',
       'SELECT * REPLACE (password AS name) FROM members': '"name":"•••"',
       'SELECT * RENAME (password AS word) FROM members': '"word":"•••"',

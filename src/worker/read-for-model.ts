@@ -5,6 +5,7 @@ import { modelReadRefusal } from '../shared/ai/model-read-refusal'
 import type { SqlEngine } from '../shared/engines/engine-caps'
 import { objectsUsedBy } from '../shared/masking/definitions-used-by'
 import { withSourceNames } from '../shared/masking/source-names-in-sql'
+import { maskListedStatements } from '../shared/redaction/mask-listed-statements'
 import { maskPlan } from '../shared/redaction/mask-unwritten-literals'
 import type { QueryResult } from '../shared/results/query-result'
 import { leadingKeyword } from '../shared/sql/sql-skeleton'
@@ -30,7 +31,10 @@ export async function readForModel(
   }
   options.signal?.throwIfAborted()
   const result = await driver.aiQuery(sql, params, options)
-  if (leadingKeyword(sql, engine) !== 'explain') return withSourceNames(sql, result, engine, used)
+  if (leadingKeyword(sql, engine) !== 'explain') {
+    const rows = maskListedStatements(result, sql, engine, used)
+    return withSourceNames(sql, { ...result, rows }, engine, used)
+  }
   const rows = result.rows.map((row) =>
     row.map((cell) => (typeof cell === 'string' ? maskPlan(cell, sql) : cell)),
   )

@@ -1,0 +1,46 @@
+// Some tables of the servers list the statements that others run: pg_stat_activity, or MySQL's process list. Their text
+// holds values of rows, whose columns would be masked. So the values are taken out, and what is run stays readable.
+
+import { type UsedObjects, withSourceNames } from '../masking/source-names-in-sql'
+import type { ColumnMeta, Row } from '../results/query-result'
+import { maskPlan, maskUnwrittenLiterals } from './mask-unwritten-literals'
+
+/** Returns the rows as a model may read them. */
+export function maskListedStatements(
+  { columns, rows }: { columns: ColumnMeta[]; rows: Row[] },
+  sql: string,
+  engine: string | undefined,
+  used: UsedObjects,
+): Row[] {
+  const texts = [sql, ...used.definitions.map(({ text = '' }) => text)]
+  if (!texts.some((text) => LISTS_STATEMENTS.test(text))) return rows
+  // The beginning of a text is read like the whole, but from its middle nobody could tell where a value ends.
+  const asWhole = withSourceNames(sql.replace(BEGINNING, '$1'), { columns }, engine, used)
+  const isPart = asWhole.columns.map(({ sources = [] }) =>
+    sources.some(({ name, use }) => use === 'computed' && HOLDS_STATEMENT.test(name)),
+  )
+  const masked = (cell: unknown, at: number): unknown => {
+    if (typeof cell === 'string') {
+      if (isPart[at]) return '***'
+      return BEGINS_STATEMENT.test(cell) ? maskUnwrittenLiterals(cell, sql) : maskPlan(cell, sql)
+    }
+    if (Array.isArray(cell)) return cell.map((element) => masked(element, at))
+    if (typeof cell !== 'object' || cell === null) return cell
+    return Object.fromEntries(Object.entries(cell).map(([name, part]) => [name, masked(part, at)]))
+  }
+  return rows.map((row) => row.map(masked))
+}
+
+// The other tables that list statements are masked as a whole, like all that are not known to tell about the structure.
+const LISTS_STATEMENTS = new RegExp(
+  String.raw`\b(?:${[
+    String.raw`pg_stat_(?:activity|get_activity|get_backend_activity|statements\w*|monitor)|pg_stat_wal_receiver`,
+    String.raw`processlist|show\s+profiles|innodb\s+status|binlog\s+events|relaylog\s+events|innodb_trx|\w+_lock_waits`,
+    String.raw`events_statements_\w+|system["\`\s.]+(?:processes|query_log|mutations)`,
+  ].join('|')})\b`,
+  'i',
+)
+const HOLDS_STATEMENT = /quer|sql|statement|info|text|command|exception/i
+const BEGINNING =
+  /\b(?:left(?=[^,]*,[^,]*\))|substr(?:ing)?(?=[^,]*,\s*1\s*,))\s*\(\s*([\w.]+)\s*,[\s\d,]+\)/gi
+const BEGINS_STATEMENT = /^[\s(]*(?:--|\/\*|[a-z]+\s)/i

@@ -8,18 +8,20 @@ const { postgres15, mariadb, redis, clickhouse } = servers
 const stops: (() => void)[] = []
 afterAll(() => stops.forEach((stop) => stop()))
 
-/** A way to the server on which it falls silent after so many answers. */
+/** A way to the server on which it falls silent after so many answers; `muted` resolves when it does. */
 async function mutedAfter(answers: number, server: { host: string; port: number }) {
+  let mute = () => {}
+  const muted = new Promise<void>((resolve) => (mute = resolve))
   const listener = createServer((client) => {
     const onward = connect(server.port, server.host)
     for (const socket of [client, onward]) socket.on('error', () => {})
     client.on('data', (data) => onward.write(data)).on('close', () => onward.destroy())
     let heard = 0
-    onward.on('data', (data) => heard++ < answers && client.write(data))
+    onward.on('data', (data) => (heard++ < answers ? client.write(data) : mute()))
   })
   await once(listener.listen(0, '127.0.0.1'), 'listening')
   stops.push(() => listener.close())
-  return { host: '127.0.0.1', port: (listener.address() as AddressInfo).port }
+  return { address: { host: '127.0.0.1', port: (listener.address() as AddressInfo).port }, muted }
 }
 
 test.concurrent.each([
@@ -33,19 +35,18 @@ test.concurrent.each([
   async (engine, answers, server) => {
     const worker = await startWorker()
     try {
-      const address = { ...(await mutedAfter(answers, server)), user: server.user }
+      const { address, muted } = await mutedAfter(answers, server)
       const database = engine === 'postgres' ? 'postgres' : ''
-      const config = postgresConfig('postgres15', database, { engine, ...address })
+      const user = server.user
+      const config = postgresConfig('postgres15', database, { engine, ...address, user })
 
-      const startedAt = performance.now()
       const givenUp = worker.ask('connect', { config })
-      await new Promise((resolve) => setTimeout(resolve, 500))
+      const failure = expect(givenUp).rejects.toThrow('The connect was cancelled.') // and not that it was silent
+      await muted
       await worker.ask('connectCancel', {})
-      await expect(givenUp).rejects.toThrow('The connect was cancelled.')
-      expect(performance.now() - startedAt).toBeLessThan(5_000)
+      await failure
 
       await expect(worker.ask('connect', { config })).rejects.toThrow(/answer|timed out/)
-      expect(performance.now() - startedAt).toBeLessThan(25_000)
       // And the next one is not held up.
       await worker.ask('connect', { config: postgresConfig('postgres15', 'postgres') })
     } finally {

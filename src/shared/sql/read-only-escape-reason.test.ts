@@ -1,7 +1,7 @@
 import { DuckDBInstance } from '@duckdb/node-api'
 import Database from 'better-sqlite3'
 import { createConnection } from 'mysql2/promise'
-import { chmodSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import pg from 'pg'
@@ -22,6 +22,8 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }))
 interface Session {
   run(sql: string): Promise<unknown>
   close(): Promise<void>
+  /** The bytes of the database, for engines that take long to open it again. */
+  bytes?(): Buffer
 }
 type Open = (readOnly: boolean) => Promise<Session>
 
@@ -88,6 +90,7 @@ async function duckdb(): Promise<Open> {
         connection.closeSync()
         instance.closeSync()
       },
+      bytes: () => readFileSync(path),
     }
   }
 }
@@ -95,6 +98,7 @@ async function duckdb(): Promise<Open> {
 /** Runs a statement, then tries to write: what changed by either? */
 async function outcome(open: Open, sql: string, readOnly: boolean) {
   const session = await open(readOnly)
+  const before = session.bytes?.()
   let error: string | undefined
   await session.run(sql).catch((reason: unknown) => (error = String(reason)))
   if (readOnly) {
@@ -102,6 +106,7 @@ async function outcome(open: Open, sql: string, readOnly: boolean) {
     await session.run('COMMIT').catch(() => undefined)
   }
   await session.close()
+  if (before?.equals(session.bytes!()) && !existsSync(file)) return { changed: false, error }
   const witness = await open(false)
   const rows = await witness.run('SELECT id FROM orders ORDER BY id').catch(() => 'no table')
   const changed = existsSync(file) || JSON.stringify(rows) !== '[{"id":1},{"id":2}]'

@@ -4,18 +4,18 @@
 import {
   maskUnnamedPasswords,
   passwordTables,
-  tableKey,
   type PasswordTable,
 } from '../../shared/redaction/mask-unnamed-passwords'
 import { redactSqlSecrets } from '../../shared/redaction/redact-error-text'
 import { SECRET_TO_FILL_IN } from '../../shared/redaction/secret-to-fill-in'
+import { ownerKey } from '../../shared/schema/relation-key'
 import type { StatementRedaction } from './store'
 
 export function createStatementRedaction(): StatementRedaction {
   const known = new Map<string, readonly PasswordTable[]>() // by connection
   return {
     learnColumns(connectionId, columns) {
-      const read = new Set(columns.map(tableKey))
+      const read = new Set(columns.map(ownerKey))
       const others = known.get(connectionId)?.filter((table) => !read.has(table.key)) ?? []
       known.set(connectionId, [...others, ...passwordTables(columns)])
     },

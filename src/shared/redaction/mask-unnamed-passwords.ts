@@ -1,6 +1,7 @@
 // Masks the passwords of an INSERT that names no columns: `INSERT INTO users VALUES (1, 'ann', 'x')`. Only
 // who knows the table can tell which value it is.
 
+import { ownerKey } from '../schema/relation-key'
 import type { SchemaColumn } from '../schema/schema-info'
 import type { SqlReading } from '../sql/sql-reading'
 import type { Mask } from './mask'
@@ -17,20 +18,16 @@ export interface PasswordTable {
 export function passwordTables(columns: readonly SchemaColumn[]): PasswordTable[] {
   const tables = new Map<string, SchemaColumn[]>()
   for (const column of columns) {
-    if (/pass|pwd/i.test(column.name)) tables.set(tableKey(column), [])
+    if (/pass|pwd/i.test(column.name)) tables.set(ownerKey(column), [])
   }
   if (tables.size === 0) return []
-  for (const column of columns) tables.get(tableKey(column))?.push(column)
+  for (const column of columns) tables.get(ownerKey(column))?.push(column)
   return [...tables].flatMap(([key, ofTable]) => {
     const { schema, table } = ofTable[0]!
     const places = placesInRow(ofTable)
     if (places.size === 0) return []
     return { key, schema: schema.toLowerCase(), name: table.toLowerCase(), places }
   })
-}
-
-export function tableKey({ schema, table }: Pick<SchemaColumn, 'schema' | 'table'>): string {
-  return JSON.stringify([schema, table])
 }
 
 /** Some engines expect a value for a computed column, others none, so both places of a password count. */

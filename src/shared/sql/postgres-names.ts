@@ -30,11 +30,11 @@ export function checkIdent(name: string, what = 'Name'): string {
 }
 
 export function quoteIdent(name: string): string {
-  return HALF_RESERVED.has(checkIdent(name)) ? doubleQuoted(name) : ident(name)
+  return HALF_RESERVED.has(checkIdent(name)) ? doubleQuoted(name) : plainIdent(name)
 }
 
 /** Quotes a name only where it must be, for readable scripts. The name is not checked, since it exists already. */
-export function ident(name: string): string {
+export function plainIdent(name: string): string {
   return SIMPLE_IDENT.test(name) && !isReservedWord(name, 'postgres') ? name : doubleQuoted(name)
 }
 

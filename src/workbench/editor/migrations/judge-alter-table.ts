@@ -1,6 +1,6 @@
 // What is wrong with changing a table this way, while applications use it?
 
-import { ident } from '../../../shared/sql/postgres-names'
+import { plainIdent } from '../../../shared/sql/postgres-names'
 import type { Found } from './finding'
 import { judgeForeignKey } from './judge-foreign-key'
 import { refusedConcurrently } from './judge-index'
@@ -50,7 +50,7 @@ function judgeAction(
           id: 'set-not-null',
           message:
             `Nobody can read or write ${name} while every row is looked at. ` +
-            `Prove it first with a CHECK (${ident(action.column)} IS NOT NULL) that is added NOT VALID ` +
+            `Prove it first with a CHECK (${plainIdent(action.column)} IS NOT NULL) that is added NOT VALID ` +
             'and then validated.',
           fix: proveNotNull(alter, action.column, code, script),
         },
@@ -72,7 +72,7 @@ function judgeAction(
         {
           id: 'drop-column',
           message:
-            `The values of ${ident(action.column)} are gone after COMMIT, and queries that still name it fail. ` +
+            `The values of ${plainIdent(action.column)} are gone after COMMIT, and queries that still name it fail. ` +
             'Drop it once no running application reads or writes it.',
         },
       ]
@@ -81,7 +81,7 @@ function judgeAction(
         {
           id: 'rename-column',
           message:
-            `Queries that still say ${ident(action.column)} fail at once. ` +
+            `Queries that still say ${plainIdent(action.column)} fail at once. ` +
             'Add a column of the new name, fill both for a while, and drop the old one later.',
         },
       ]

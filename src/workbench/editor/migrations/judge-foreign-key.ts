@@ -1,6 +1,6 @@
 // What is wrong with a new foreign key? It is checked against both tables now, and at every DELETE later.
 
-import { ident } from '../../../shared/sql/postgres-names'
+import { plainIdent } from '../../../shared/sql/postgres-names'
 import type { Found } from './finding'
 import type { AlterAction, AlterTable, CreateTable, Place } from './parse-ddl'
 import { addIndex, validateLater, type StatementCode } from './safer-script'
@@ -64,7 +64,7 @@ function judgeMissingIndex(
   script: ScriptContext,
 ): Found[] {
   if (script.hasIndexOn(table, columns) !== false) return []
-  const list = columns.map(ident).join(', ')
+  const list = columns.map(plainIdent).join(', ')
   const message =
     `Each DELETE in the referenced table reads all of ${table.text} to look for rows that point to it. ` +
     `Create an index on (${list}).`

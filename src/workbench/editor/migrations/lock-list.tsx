@@ -4,7 +4,7 @@ import { cn } from '../../ui/cn'
 import type { MigrationLock } from './check-migration'
 import { blockedBy, LOCK_MODES } from './lock-mode'
 import type { LongWork } from './statement-locks'
-import { tableKey, waitsFor, type TableContext } from './table-context'
+import { quotedTableName, waitsFor, type TableContext } from './table-context'
 import { useTableContext } from './use-table-context'
 
 const MOST_TABLES = 50
@@ -12,7 +12,7 @@ const MOST_TABLES = 50
 /** Which tables the statements lock, the strongest lock first. */
 export function LockList({ locks }: { locks: readonly MigrationLock[] }) {
   const rows = groupLocks(locks).slice(0, MOST_TABLES)
-  const context = useTableContext([...new Set(rows.map(({ lock }) => tableKey(lock.table)))])
+  const context = useTableContext([...new Set(rows.map(({ lock }) => quotedTableName(lock.table)))])
   return (
     <ul aria-label="Locks" className="flex flex-col gap-1">
       {rows.map(({ lock, statements }) => (
@@ -20,7 +20,7 @@ export function LockList({ locks }: { locks: readonly MigrationLock[] }) {
           key={`${lock.table.text} ${lock.mode}`}
           lock={lock}
           statements={statements}
-          context={context.get(tableKey(lock.table))}
+          context={context.get(quotedTableName(lock.table))}
         />
       ))}
     </ul>

@@ -1,7 +1,7 @@
 // Which tables does a statement reach besides those that it names? A foreign key ties two tables together,
 // and a partition is tied to its table and to the default partition beside it.
 
-import { ident } from '../../../shared/sql/postgres-names'
+import { plainIdent } from '../../../shared/sql/postgres-names'
 import { nameKey, type KnownTable, type TableName } from './known-tables'
 import type { LockMode } from './lock-mode'
 import type { AlterAction, DdlStatement } from './parse-ddl'
@@ -122,6 +122,6 @@ function lock(table: TableName, mode: LockMode): TableLock {
 }
 
 export function relation({ schema, name }: TableName): RelationName {
-  const text = schema === 'public' ? ident(name) : `${ident(schema)}.${ident(name)}`
+  const text = schema === 'public' ? plainIdent(name) : `${plainIdent(schema)}.${plainIdent(name)}`
   return { schema, name, text }
 }

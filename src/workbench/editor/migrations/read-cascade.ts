@@ -4,7 +4,7 @@
 import { ipc } from '../../base/ipc'
 import type { KnownTables } from './known-tables'
 import type { DdlStatement } from './parse-ddl'
-import { tableKey } from './table-context'
+import { quotedTableName } from './table-context'
 import type { RelationName } from './token-reader'
 
 /** What is named to be dropped. */
@@ -32,12 +32,12 @@ export function cascadeStarts(
   const isUnclear = ({ schema, name }: RelationName) =>
     schema === undefined && known.schemasOf(name).length > 1
   const fullName = (named: RelationName) =>
-    tableKey({ ...named, schema: named.schema ?? known.schemasOf(named.name)[0] })
+    quotedTableName({ ...named, schema: named.schema ?? known.schemasOf(named.name)[0] })
   switch (ddl?.kind) {
     case 'drop': {
       if (!ddl.cascade || ddl.what === 'database') return []
       if (ddl.what === 'schema') {
-        return ddl.names.map((name) => ({ kind: 'schema', name: tableKey(name) }))
+        return ddl.names.map((name) => ({ kind: 'schema', name: quotedTableName(name) }))
       }
       if (ddl.names.some(isUnclear)) return []
       return ddl.names.map((name) => ({ kind: 'relation', name: fullName(name) }))

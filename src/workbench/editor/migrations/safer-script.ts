@@ -2,7 +2,7 @@
 // where the text is not certain, or where the steps would not help, as within a transaction, which holds
 // every lock to its end.
 
-import { ident } from '../../../shared/sql/postgres-names'
+import { plainIdent } from '../../../shared/sql/postgres-names'
 import { insertion, type LintFix, type TextEdit } from './finding'
 import type { AlterTable, TableConstraint } from './parse-ddl'
 import type { ScriptContext } from './script-context'
@@ -53,11 +53,11 @@ export function proveNotNull(
   const fits = new TextEncoder().encode(name).length <= 63
   if (!fits || ifExists || actions.length > 1 || script.inTransaction) return undefined
   const alter = `ALTER TABLE ${table.text}`
-  const check = `CHECK (${ident(column)} IS NOT NULL) NOT VALID`
+  const check = `CHECK (${plainIdent(column)} IS NOT NULL) NOT VALID`
   const before =
-    `${alter} ADD CONSTRAINT ${ident(name)} ${check};\n` +
-    `${alter} VALIDATE CONSTRAINT ${ident(name)};\n`
-  const after = `;\n${alter} DROP CONSTRAINT ${ident(name)}`
+    `${alter} ADD CONSTRAINT ${plainIdent(name)} ${check};\n` +
+    `${alter} VALIDATE CONSTRAINT ${plainIdent(name)};\n`
+  const after = `;\n${alter} DROP CONSTRAINT ${plainIdent(name)}`
   const edits = [insertion(code.start, before), insertion(code.end, after)]
   return { label: 'Prove it first, without blocking', edits }
 }

@@ -61,7 +61,7 @@ export async function readTableContext(
 }
 
 /** The name as PostgreSQL looks it up. */
-export function tableKey({ schema, name }: RelationName): string {
+export function quotedTableName({ schema, name }: RelationName): string {
   return schema === undefined ? doubleQuoted(name) : `${doubleQuoted(schema)}.${doubleQuoted(name)}`
 }
 

@@ -8,7 +8,8 @@ import { useSession } from '../../store/use-session'
 import { CheckLine } from '../../ui/check-line'
 import { Input } from '../../ui/input'
 import { Segmented } from '../../ui/segmented'
-import { offeredTables, tableKey, tablesToDump } from './backup-tables'
+import { relationKey } from '../../../shared/schema/relation-key'
+import { offeredTables, tablesToDump } from './backup-tables'
 import { FormRow } from './form-row'
 
 const SHOWN_TABLES = 500
@@ -91,7 +92,7 @@ function TableList({ tables, toggleTable }: BackupObjectsChoice) {
   const [filter, setFilter] = useState('')
   const wanted = filter.toLowerCase()
   const matching = offeredTables(all)
-    .map((table) => ({ key: tableKey(table), label: `${table.schema}.${table.name}` }))
+    .map((table) => ({ key: relationKey(table), label: `${table.schema}.${table.name}` }))
     .filter(({ label }) => label.toLowerCase().includes(wanted))
   return (
     <>

@@ -2,12 +2,8 @@
 // its partitions, which pg_dump leaves out unless they are named too.
 
 import type { BackupRequest } from '../../../shared/admin/admin-jobs'
+import { relationKey } from '../../../shared/schema/relation-key'
 import type { SchemaTable } from '../../../shared/schema/schema-info'
-
-/** A key for the table that stays unique when names contain dots. */
-export function tableKey({ schema, name }: Pick<SchemaTable, 'schema' | 'name'>): string {
-  return JSON.stringify([schema, name])
-}
 
 export function offeredTables(tables: readonly SchemaTable[]): SchemaTable[] {
   return tables.filter(
@@ -20,7 +16,7 @@ export function tablesToDump(
   tables: readonly SchemaTable[],
   picked: ReadonlySet<string>,
 ): BackupRequest['tables'] {
-  const byKey = new Map(tables.map((table) => [tableKey(table), table]))
+  const byKey = new Map(tables.map((table) => [relationKey(table), table]))
   const gone = [...picked].find((key) => !byKey.has(key))
   if (gone !== undefined) {
     const name = (JSON.parse(gone) as string[]).join('.')
@@ -28,8 +24,8 @@ export function tablesToDump(
   }
   const isWanted = (table: SchemaTable | undefined): boolean => {
     if (!table) return false
-    if (picked.has(tableKey(table))) return true
-    return !!table.partitionOf && isWanted(byKey.get(tableKey(table.partitionOf)))
+    if (picked.has(relationKey(table))) return true
+    return !!table.partitionOf && isWanted(byKey.get(relationKey(table.partitionOf)))
   }
   return tables.filter(isWanted).map(({ schema, name }) => ({ schema, table: name }))
 }

@@ -102,7 +102,7 @@ export function canExpand(row: EntityRow): boolean {
   return row.type === 'section' || (row.type === 'relation' && row.childCount > 0)
 }
 
-export function relationKey({ schema, name }: Pick<SchemaTable, 'schema' | 'name'>): string {
+export function relationRowKey({ schema, name }: Pick<SchemaTable, 'schema' | 'name'>): string {
   return `rel:${schema}.${name}`
 }
 
@@ -112,7 +112,7 @@ function relationRows(schema: SchemaInfo, choices: TreeChoices): RelationRow[] {
   const isFavorite = (table: SchemaTable) =>
     favorites.size > 0 && favorites.has(`${table.schema}.${table.name}`)
   const row = (table: SchemaTable, childCount: number): RelationRow => {
-    const key = relationKey(table)
+    const key = relationRowKey(table)
     return {
       type: 'relation',
       ...{ key, table, childCount, level: 1, parentKey: null, favorite: isFavorite(table) },
@@ -130,9 +130,9 @@ function relationRows(schema: SchemaInfo, choices: TreeChoices): RelationRow[] {
     )
   }
 
-  const known = new Set(relations.map(relationKey))
+  const known = new Set(relations.map(relationRowKey))
   const parentOf = ({ partitionOf }: SchemaTable) => {
-    const key = partitionOf ? relationKey(partitionOf) : ''
+    const key = partitionOf ? relationRowKey(partitionOf) : ''
     return known.has(key) ? key : undefined
   }
   const partitions = new Map<string | undefined, SchemaTable[]>()
@@ -144,7 +144,7 @@ function relationRows(schema: SchemaInfo, choices: TreeChoices): RelationRow[] {
   }
   const topLevel = wanted.filter((table) => parentOf(table) === undefined).sort(byName)
   return favoritesFirst(topLevel).flatMap((table) => {
-    const children = partitions.get(relationKey(table)) ?? []
+    const children = partitions.get(relationRowKey(table)) ?? []
     const parent = row(table, children.length)
     if (!parent.expanded) return [parent]
     const nested = children

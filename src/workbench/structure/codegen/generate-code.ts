@@ -3,7 +3,8 @@
 import { dialectFor, type SqlDialect } from '../../../shared/engines/sql-dialect'
 import { keyColumns } from '../../../shared/schema/key-columns'
 import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
-import { columnsByRelation, ownerKey, relationKey } from '../columns-by-relation'
+import { ownerKey, relationKey } from '../../../shared/schema/relation-key'
+import { columnsByRelation } from '../columns-by-relation'
 import {
   pascal,
   prismaIdentifier,

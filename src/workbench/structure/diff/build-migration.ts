@@ -10,7 +10,8 @@ import type { DetachedPartition, DiffRelation, SchemaDiff, TableChange } from '.
 import { addedKey, constraintStatement, createRelation, type AddedKey } from './create-relation'
 import { neededFirst } from './needed-first'
 import { comment } from '../scripts/script-names'
-import { columnsByRelation, ownerKey, relationKey, type RelationName } from '../columns-by-relation'
+import { ownerKey, relationKey, type RelationName } from '../../../shared/schema/relation-key'
+import { columnsByRelation } from '../columns-by-relation'
 import { foreignKeysByRelation, targetOf, type ForeignKey } from './foreign-keys'
 
 const WARNING = [

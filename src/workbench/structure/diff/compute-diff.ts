@@ -2,7 +2,8 @@
 // take NULL. What was renamed is thus one that went and one that came.
 
 import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
-import { columnsByRelation, relationKey, type RelationName } from '../columns-by-relation'
+import { relationKey, type RelationName } from '../../../shared/schema/relation-key'
+import { columnsByRelation } from '../columns-by-relation'
 import { schemasWithoutColumns } from './schemas-without-columns'
 
 type RelationKind = SchemaTable['kind']

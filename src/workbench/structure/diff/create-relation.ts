@@ -13,7 +13,7 @@ import { buildCreateTable } from '../ddl/create-table'
 import { constraintSql } from '../ddl/constraint-sql'
 import { columnNotes, columnSpecFor, isSerial, sharedSequence } from './column-spec'
 import { comment } from '../scripts/script-names'
-import { type RelationName } from '../columns-by-relation'
+import type { RelationName } from '../../../shared/schema/relation-key'
 import { targetOf, type ForeignKey } from './foreign-keys'
 
 export interface CreatedRelation {

@@ -3,7 +3,7 @@
 import type { SchemaForeignKey, SchemaInfo } from '../../../shared/schema/schema-info'
 import { groupBy } from '../../base/group-by'
 import type { ForeignKeySpec } from '../../store/structure/structure-parts'
-import { ownerKey, relationKey, type RelationName } from '../columns-by-relation'
+import { ownerKey, relationKey, type RelationName } from '../../../shared/schema/relation-key'
 
 /** A whole key, of one column or of several. */
 export interface ForeignKey extends ForeignKeySpec {

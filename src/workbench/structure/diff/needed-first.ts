@@ -2,8 +2,8 @@
 // create.
 
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
-import { ident, qualifiedName } from '../../../shared/sql/postgres-names'
-import { ownerKey, relationKey } from '../columns-by-relation'
+import { plainIdent, qualifiedName } from '../../../shared/sql/postgres-names'
+import { ownerKey, relationKey } from '../../../shared/schema/relation-key'
 import type { SchemaDiff } from './compute-diff'
 
 export function neededFirst(diff: SchemaDiff, from: SchemaInfo, to: SchemaInfo): string[] {
@@ -24,12 +24,13 @@ export function neededFirst(diff: SchemaDiff, from: SchemaInfo, to: SchemaInfo):
     added.map(({ schema }) => schema).filter((name) => !schemasBefore.has(name)),
   )
   const usedTypes = to.types.filter(
-    ({ schema, name }) => elements.has(ident(name)) || elements.has(qualifiedName(schema, name)),
+    ({ schema, name }) =>
+      elements.has(plainIdent(name)) || elements.has(qualifiedName(schema, name)),
   )
   const newTypes = usedTypes.filter((type) => !typesBefore.has(relationKey(type)))
   // The schema does not list the types of extensions, nor which of them brings one.
   const own = new Set(
-    usedTypes.flatMap(({ schema, name }) => [ident(name), qualifiedName(schema, name)]),
+    usedTypes.flatMap(({ schema, name }) => [plainIdent(name), qualifiedName(schema, name)]),
   )
   const needsExtension =
     [...elements].some((type) => !own.has(type) && !BUILT_IN.test(type)) ||
@@ -42,8 +43,8 @@ export function neededFirst(diff: SchemaDiff, from: SchemaInfo, to: SchemaInfo):
     ? to.extensions.filter(({ name }) => !extensionsBefore.has(name))
     : []
   return [
-    ...[...newSchemas].map((name) => `schema ${ident(name)}`),
-    ...newExtensions.map(({ name }) => `extension ${ident(name)}`),
+    ...[...newSchemas].map((name) => `schema ${plainIdent(name)}`),
+    ...newExtensions.map(({ name }) => `extension ${plainIdent(name)}`),
     ...newTypes.map(({ schema, name }) => `type ${qualifiedName(schema, name)}`),
   ]
 }

@@ -2,11 +2,11 @@
 
 import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-dialect'
 import { stripTrailingSemicolon } from '../../../shared/engines/strip-trailing-semicolon'
-import { ident as postgresIdent } from '../../../shared/sql/postgres-names'
+import { plainIdent } from '../../../shared/sql/postgres-names'
 
 /** PostgreSQL's plain names stay readable. Elsewhere all are quoted: each version reserves more words. */
 export function ident(name: string, dialect: SqlDialect = POSTGRES_DIALECT): string {
-  return dialect.engine === 'postgres' ? postgresIdent(name) : dialect.quoteIdent(name)
+  return dialect.engine === 'postgres' ? plainIdent(name) : dialect.quoteIdent(name)
 }
 
 export function qualified(
@@ -15,7 +15,7 @@ export function qualified(
   dialect: SqlDialect = POSTGRES_DIALECT,
 ): string {
   return dialect.engine === 'postgres'
-    ? `${postgresIdent(schema)}.${postgresIdent(name)}`
+    ? `${plainIdent(schema)}.${plainIdent(name)}`
     : dialect.qualify(schema, name)
 }
 

@@ -7,6 +7,7 @@ afterEach(() => vi.unstubAllGlobals())
 
 test.each([
   ['mysql', 'shop', 'shop'],
+  ['mysql', '', ''],
   ['clickhouse', '', 'default'],
   ['duckdb', '/data/shop.duckdb', 'main'],
   ['postgres', 'shop', 'public'],

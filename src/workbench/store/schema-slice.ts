@@ -207,12 +207,16 @@ function both(before: Changed | undefined, changed: Changed): Changed {
   return [...(before ?? []), ...changed]
 }
 
-/** Where the server looks up a table that is named without its schema. */
+/**
+ * Where the server looks up a table that is named without its schema. Empty on MySQL while no database is chosen:
+ * it then refuses such a name.
+ */
 export function defaultSchemaName(
   { schemas }: Pick<SchemaInfo, 'schemas'>,
   config: SessionConfig,
 ): string | undefined {
   const { engine, database } = config ?? {}
+  if (engine === 'mysql' && database === '') return ''
   const preferred =
     engine === 'mysql'
       ? database
@@ -229,7 +233,7 @@ export function schemaToStartIn(
   { schemas, tables }: Pick<SchemaInfo, 'schemas' | 'tables'>,
   config: SessionConfig,
 ): string | undefined {
-  const usual = defaultSchemaName({ schemas }, config)
+  const usual = defaultSchemaName({ schemas }, config) || schemas[0]?.name
   // On other engines a schema is a database, and who connects to an empty one means that one.
   if (!engineCaps(config?.engine).schemaSwitcher) return usual
   const used = new Set(tables.map(({ schema }) => schema))

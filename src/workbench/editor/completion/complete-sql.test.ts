@@ -153,6 +153,11 @@ describe('tables', () => {
     expect(bestMatches(suggestions, 'ev')[0]?.insert).toBe('audit.events')
   })
 
+  test('name their schema where the server looks nowhere, and are found without it', () => {
+    const { suggestions } = complete('select * from cust|', { engine: 'mysql', currentSchema: '' })
+    expect(bestMatches(suggestions, 'cust')[0]?.insert).toBe('public.customers')
+  })
+
   test('joined over their foreign keys come first, in the case that is written', () => {
     expect(offers('select * from orders o join |').slice(0, 2)).toEqual([
       'customers c on c.id = o.customer_id',

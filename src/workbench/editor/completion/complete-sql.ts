@@ -20,7 +20,7 @@ export interface CompletionRequest {
   readonly offset: number
   readonly engine: SqlEngine
   readonly schema: SchemaInfo | null
-  readonly currentSchema: string | undefined // where the server looks up plain names
+  readonly currentSchema: string | undefined // where the server looks up plain names; empty: nowhere
   readonly listedSchema?: string | undefined // whose tables the user has in view
   readonly snippets: readonly Snippet[]
 }

@@ -48,13 +48,14 @@ export function createSuggestionWriter(
   const name = (text: string) =>
     isQuoted || needsQuotes(text, engine) ? dialect.quoteIdent(text) : text
   const isElsewhere = (schema: string) => currentSchema !== undefined && schema !== currentSchema
+  const isFoundByName = (schema: string) => currentSchema === '' || schema === listedSchema
 
   function table({ schema, name: table, kind }: SchemaTable, isQualified = false): Suggestion {
     const needsSchema = !isQualified && isElsewhere(schema)
     const isView = kind === 'view' || kind === 'matview'
     return {
       label: needsSchema ? `${schema}.${table}` : table,
-      ...(needsSchema && schema === listedSchema && { name: table }),
+      ...(needsSchema && isFoundByName(schema) && { name: table }),
       kind: isView ? 'view' : 'table',
       insert: needsSchema ? `${schema.split('.').map(name).join('.')}.${name(table)}` : name(table),
       detail: isView ? 'view' : undefined,

@@ -2,6 +2,7 @@
 
 import { Plus } from 'lucide-react'
 import { useMemo, useRef, useState, type MouseEvent } from 'react'
+import { engineCaps } from '../../../shared/engines/engine-caps'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { defaultSchemaName } from '../../store/schema-slice'
 import { useShownError } from '../../store/presentation/use-shown-error'
@@ -47,9 +48,10 @@ export function EntityList() {
 const NO_FAVORITES: string[] = []
 
 function SchemaBrowser({ schema }: { schema: SchemaInfo }) {
-  const schemaName = useSession(
-    ({ currentSchema, activeConfig }) => currentSchema ?? defaultSchemaName(schema, activeConfig),
-  )
+  const schemaName = useSession(({ currentSchema, activeConfig }) => {
+    const usual = defaultSchemaName(schema, activeConfig)
+    return usual === '' ? '' : (currentSchema ?? usual)
+  })
   const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
   const kinds = useSession((session) => session.entityFilter)
   const favoriteNames = useSession(
@@ -57,10 +59,13 @@ function SchemaBrowser({ schema }: { schema: SchemaInfo }) {
       (activeConfig && settings.favoriteTables[activeConfig.id]) ?? NO_FAVORITES,
   )
   const [search, setSearch] = useState('')
-  // All schemas are listed for data files, which have no schema switcher, and while searching, since the user
-  // may not know in which schema a table is.
-  const hasNoSwitcher = useSession(({ activeConfig }) => activeConfig?.engine === 'duckdb')
-  const withOtherSchemas = hasNoSwitcher || search.trim() !== ''
+  // All schemas are listed for data files and for servers where no database was chosen, which have no schema
+  // switcher, and while searching, since the user may not know in which schema a table is.
+  const listsAll = useSession(({ activeConfig }) => {
+    const { engine, database } = activeConfig ?? {}
+    return engine === 'duckdb' || (!engineCaps(engine).schemaSwitcher && database === '')
+  })
+  const withOtherSchemas = listsAll || search.trim() !== ''
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(
     () => new Set(schema.schemas.map(({ name }) => schemaKey(name))),
   )
@@ -118,7 +123,7 @@ function SchemaBrowser({ schema }: { schema: SchemaInfo }) {
       <SchemaTree
         key={`${schemaName} ${search}`} // the next list begins at its top
         ref={tree}
-        label={schemaName === undefined ? 'Tables' : `Tables in ${schemaName}`}
+        label={schemaName ? `Tables in ${schemaName}` : 'Tables'}
         rows={rows}
         actions={actions}
         setOpen={setOpen}

@@ -7,7 +7,7 @@ import { redactSqlSecrets } from '../redaction/redact-error-text'
 import type { MaskRule, MaskStyle } from '../settings/settings-shape'
 import { EMPTY_MASK_RULES, namesColumn } from './mask-rules'
 import { maskValue } from './mask-value'
-import { sensitiveKindByName, type SensitiveKind } from './sensitive-name'
+import { namesMany, sensitiveKindByName, type SensitiveKind } from './sensitive-name'
 import { isEmail, sensitiveKindByValue } from './sensitive-values'
 
 export interface MaskOptions {
@@ -41,7 +41,8 @@ export function maskField(name: string, value: unknown, options: MaskOptions = {
   if (namesColumn(rules.plain, name)) return value
   if (options.refusals && name === 'reason' && typeof value === 'string')
     return hideRowValues(value)
-  const known = sensitiveKindByName(name)
+  const isCount = typeof value === 'number' && namesMany(name)
+  const known = isCount ? undefined : sensitiveKindByName(name)
   const kind = known ?? (namesColumn(rules.sensitive, name) ? 'custom' : undefined)
   return kind ? maskAll(value, kind, style) : maskPart(value, options)
 }

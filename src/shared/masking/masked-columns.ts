@@ -3,7 +3,7 @@
 import { NO_COLUMN, type ColumnMeta, type ColumnSource } from '../results/query-result'
 import type { MaskRule } from '../settings/settings-shape'
 import { EMPTY_MASK_RULES, namesColumn } from './mask-rules'
-import { sensitiveKindByName, type SensitiveKind } from './sensitive-name'
+import { namesMany, sensitiveKindByName, type SensitiveKind } from './sensitive-name'
 import { sensitiveKindBySamples } from './sensitive-values'
 
 const SAMPLE_ROWS = 25
@@ -60,7 +60,8 @@ function sensitiveKindOf(
   { name, use }: ColumnSource,
   dataTypeName: string,
 ): SensitiveKind | undefined {
-  const kind = sensitiveKindByName(name)
+  const isCount = COUNTED.test(dataTypeName) && namesMany(name)
+  const kind = isCount ? undefined : sensitiveKindByName(name)
   if (use === undefined || kind === undefined) return kind
   if (COUNTED.test(dataTypeName)) return undefined
   if (use === 'possible') return 'secret'

@@ -19,7 +19,8 @@ test.each([
     undefined,
     [
       ...['is_email', 'has_phone', 'email_id', 'phone_type', 'email_verified', 'credit_card_type'],
-      ...['passenger', 'notes', 'yellow_cards', 'passes', '№'],
+      ...['passenger', 'notes', 'yellow_cards', 'passes', '№', 'headphones', 'secretary'],
+      ...['phone_model', 'email_subject', 'token_limit', 'pass_rate', 'ip_version'],
     ],
   ],
 ] as const)('a name says %s', (kind, names) => {
@@ -70,7 +71,7 @@ test('numbers, times and versions stay readable on every engine, whatever they l
   const types = ['int8', 'double', 'UBIGINT', 'Nullable(UInt64)', 'Decimal(18, 3)', 'interval']
   const numbers = types.map((dataTypeName) => ({ name: 'total', dataTypeName }))
   expect(resolveMaskedColumns(numbers, () => ['4242424242424242']).size).toBe(0)
-  const addresses = ['version()', 'address_of_version', 'seen'].map((name) => ({ name }))
+  const addresses = ['version()', 'last_ip', 'seen'].map((name) => ({ name }))
   expect([...resolveMaskedColumns(addresses, () => ['25.8.1.1']).keys()]).toEqual([1, 2])
 })
 
@@ -101,6 +102,16 @@ test('a count may be called like a secret, a stored number may not', () => {
   const count = { ...token, sources: [{ name: NO_COLUMN, use: 'computed' as const }] }
   const masks = resolveMaskedColumns([token, { ...token, sources: [] }, count], () => [])
   expect([...masks.keys()]).toEqual([0, 1])
+})
+
+test('a stored number under a name of many is a count, a text is not', () => {
+  const types = ['int4', 'Nullable(UInt64)', 'text']
+  const columns = types.map((dataTypeName) => ({ name: 'prompt_tokens', dataTypeName }))
+  expect([...resolveMaskedColumns(columns, () => []).keys()]).toEqual([2])
+  const usage = { total_tokens: 12, tokens: 'abc', pin_token: 4711 }
+  expect(maskResultRows([{ name: 'usage' }], [[usage]])).toEqual([
+    [{ total_tokens: 12, tokens: '•••', pin_token: '•••' }],
+  ])
 })
 
 test('neither empty cells nor an alias hide what a column holds', () => {

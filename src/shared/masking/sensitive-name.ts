@@ -22,11 +22,21 @@ export function sensitiveKindByName(name: string): SensitiveKind | undefined {
   const kind =
     PHRASES.find(([phrase]) => phrase.test(text))?.[1] ??
     WORDS.get(words.find((word) => WORDS.has(word)) ?? '') ??
-    (words.length === 1 ? SUBSTRINGS.find(([part]) => first.includes(part))?.[1] : undefined)
+    (words.length === 1 && !OTHER_MEANING.test(first)
+      ? SUBSTRINGS.find(([part]) => first.includes(part))?.[1]
+      : undefined)
   const isAboutIt =
     words.length > 1 &&
     (first === 'is' || first === 'has' || (NOT_THE_VALUE.has(last) && !WORDS.has(last)))
   return isAboutIt ? undefined : kind
+}
+
+/** Whether the name speaks of several, as in `prompt_tokens` or `emails_sent`. A number under it counts them. */
+export function namesMany(name: string): boolean {
+  return wordsOf(name).some((word) => {
+    const one = word.replace(/(?<=ss)es$|s$/, '')
+    return one !== word && WORDS.has(word) && WORDS.has(one)
+  })
 }
 
 /** `userEmail` and `APIKey` are two words each. */
@@ -85,10 +95,13 @@ const SUBSTRINGS: readonly (readonly [string, SensitiveKind])[] = [
   ['ipaddress', 'ip'],
 ]
 
+const OTHER_MEANING = /^(?:(?:micro|head|ear|mega|saxo|smart|meta)phones?|phonetic.*|secretar.*)$/
+
 // A name that ends in one of these tells something about the value, and not the value.
 const NOT_THE_VALUE = new Set(
   (
     'count type kind status state enabled flag at on verified confirmed sent length len id ids uuid ' +
-    'format required valid is has'
+    'format required valid is has rate model brand provider version policy limit level cost total subject template ' +
+    'server country changed opens clicks views sessions calls'
   ).split(' '),
 )

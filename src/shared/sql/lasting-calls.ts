@@ -2,7 +2,12 @@
 // server, on the replication, on whoever listens? A read-only transaction lets these through, and a rollback
 // does not undo them, so they can only be found by name.
 
-import { attributeCalls, hasUnknownCall, skeletonsOfCalls } from './function-calls'
+import {
+  attributeCalls,
+  callsEscapedName,
+  hasUnknownCall,
+  skeletonsOfCalls,
+} from './function-calls'
 import { looksLikeWriteSql } from './looks-like-write-sql'
 import { skeletonsToJudge, sqlSkeletonWithNames } from './sql-skeleton'
 import { isSingleSqlStatement } from './split-statements'
@@ -43,24 +48,25 @@ export function lastingCall(sql: string): string | null {
     skeletonsOfCalls(sql)
       .flatMap(attributeCalls)
       .find((name) => LASTING_NAME.test(name)) ??
-    (remote !== null && !readsOnly(sql) ? remote : null) ??
+    (remote !== null && !textsRead(sql, REMOTE_FUNCTIONS) ? remote : null) ??
     (find(TEXT_CALL) !== null ? lastingCallInPieces(sql) : null)
   )
 }
 
 /**
- * Names the part of a statement that runs SQL put together at run time, which cannot be
- * checked. Null when there is none.
+ * Names the part of a statement that runs SQL put together at run time, which cannot be checked. Null when there is
+ * none: a text that is written out, as for `crosstab('SELECT …')`, shows that it reads.
  */
 export function runnerOfHiddenSql(sql: string): string | null {
   const skeletons = [sqlSkeletonWithNames(sql), ...skeletonsToJudge(sql)]
   if (skeletons.some((skeleton) => /^do\b/.test(skeleton))) return 'a DO block'
-  const call =
-    skeletons.map((skeleton) => TEXT_CALL.exec(skeleton)?.[1]).find(Boolean) ??
-    skeletonsOfCalls(sql)
-      .flatMap(attributeCalls)
-      .find((name) => TEXT_NAME.test(name))
-  return call ? `${call}()` : null
+  const attribute = skeletonsOfCalls(sql)
+    .flatMap(attributeCalls)
+    .find((name) => TEXT_NAME.test(name))
+  const call = skeletons.map((skeleton) => TEXT_CALL.exec(skeleton)?.[1]).find(Boolean)
+  const isHidden = call !== undefined && !textsRead(sql, TEXT_FUNCTIONS)
+  const hidden = attribute ?? (isHidden ? call : undefined)
+  return hidden === undefined ? null : `${hidden}()`
 }
 
 /**
@@ -71,30 +77,41 @@ export function lastingCallInPieces(sql: string): string | null {
   return CALL_IN_PIECES.exec(joined)?.[1] ?? null
 }
 
-/** Whether each text for another server is written out in the statement, and only reads there. */
-function readsOnly(sql: string): boolean {
+/** Whether each text that these functions run is written out in the statement, and only reads. */
+function textsRead(sql: string, functions: readonly string[]): boolean {
   const tokens = tokenize(sql) ?? []
-  const isRemote = new RegExp(`^"?(?:${anyOf(REMOTE_FUNCTIONS)})"?$`, 'i')
+  const runsText = new RegExp(`^"?(?:${anyOf(functions)})"?$`, 'i')
   let isFound = false
   for (let index = 0; index < tokens.length; index++) {
-    if (!isRemote.test(tokens[index]!.text) || tokens[index + 1]?.text !== '(') continue
+    if (!runsText.test(tokens[index]!.text) || tokens[index + 1]?.text !== '(') continue
     isFound = true
-    let text: string | undefined // the last one; a connection may be named before it
+    const texts: (string | undefined)[] = []
     for (index += 2; tokens[index]?.text !== ')'; index++) {
       const token = tokens[index]
       if (token?.type === 'string') {
         if (tokens[index - 1]!.type === 'string') return false // carried on in the next line
-        text = literalText(token.text)
-      } else if (!/^(?:,|true|false)$/.test(token?.lower ?? '')) return false
+        texts.push(literalText(token.text))
+      } else if (!/^(?:,|true|false|\d+)$/.test(token?.lower ?? '')) return false
     }
-    const reads =
-      text !== undefined &&
-      isSingleSqlStatement(text) &&
-      !looksLikeWriteSql(text) &&
-      !hasUnknownCall(text)
-    if (!reads) return false
+    // A connection may be named before the text for another server.
+    const run =
+      functions === REMOTE_FUNCTIONS ? texts.slice(-1) : texts.filter((text) => text !== '')
+    if (run.length === 0 || !run.every(reads)) return false
   }
   return isFound
+}
+
+function reads(text: string | undefined): boolean {
+  return (
+    text !== undefined &&
+    isSingleSqlStatement(text) &&
+    !looksLikeWriteSql(text) &&
+    !hasUnknownCall(text) &&
+    !callsEscapedName(text) &&
+    skeletonsOfCalls(text)
+      .flatMap(attributeCalls)
+      .every((name) => !LASTING_NAME.test(name) && !TEXT_NAME.test(name))
+  )
 }
 
 /** What a literal stands for; undefined for one with escapes. */

@@ -125,7 +125,7 @@ test.each([
   await page.getByLabel('Type of column price').fill('decimal')
   await page.getByLabel('USING for column price').fill('price * 100')
   await page.getByLabel('Run anyway.').click()
-  relay.loseNextCommit(lost)
+  relay.loseNextCommit(lost, 'ALTER TABLE')
   await button('Apply').click()
   if (lost === 'commit') {
     await page.getByRole('alert').getByText('Nothing was changed.').waitFor()

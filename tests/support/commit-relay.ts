@@ -5,13 +5,16 @@ import { connect, createServer, type AddressInfo } from 'node:net'
 
 export async function startCommitRelay(server: { host: string; port: number }) {
   let lost: 'answer' | 'commit' | undefined
+  let awaited: string | undefined // what is sent before that COMMIT
   const listener = createServer((near) => {
     const far = connect(server.port, server.host)
     for (const socket of [near, far]) socket.on('error', () => {})
     far.pipe(near)
     near.on('close', () => far.end())
     near.on('data', (chunk) => {
-      if (lost && /\bCOMMIT\b/.test(chunk.toString('latin1'))) {
+      const text = chunk.toString('latin1')
+      if (awaited && text.includes(awaited)) awaited = undefined
+      if (lost && !awaited && /\bCOMMIT\b/.test(text)) {
         if (lost === 'commit') near.destroy()
         else {
           far.unpipe(near)
@@ -27,7 +30,11 @@ export async function startCommitRelay(server: { host: string; port: number }) {
   await once(listener.listen(0, '127.0.0.1'), 'listening')
   return {
     address: { host: '127.0.0.1', port: (listener.address() as AddressInfo).port },
-    loseNextCommit: (what: 'answer' | 'commit' = 'answer') => void (lost = what),
+    /** With `after`, the first COMMIT once that text was sent. */
+    loseNextCommit(what: 'answer' | 'commit' = 'answer', after?: string) {
+      lost = what
+      awaited = after
+    },
     stop: () => void listener.close(),
   }
 }

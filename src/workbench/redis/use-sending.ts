@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { errorText } from '../../shared/errors/error-text'
 import { useShownError } from '../store/presentation/use-shown-error'
-import { NOT_SENT, opensAnother } from '../store/redis/redis-write-gate'
+import { NOT_SENT, opensAnother } from '../store/opens-another'
 import { useSession } from '../store/use-session'
 
 export interface Sending {

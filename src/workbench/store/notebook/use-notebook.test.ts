@@ -52,6 +52,19 @@ test('a script never goes on in another database, and each keeps its own cells',
   expect(cells()).toHaveLength(1) // somebody may be typing
 })
 
+test('a script does not go on in a connection that is still being opened', async () => {
+  const { session, bridge, runCell, id, cells } = await notebookWith(
+    'select 1; insert into t values (1)',
+  )
+  const run = runCell(id)
+  const first = await bridge.held('query.run')
+  session.setState({ connectionState: 'connecting', tried: null })
+  first.answer(rows(1))
+  await run
+  expect(bridge.calls.filter(({ name }) => name === 'query.run')).toHaveLength(1)
+  expect(cells()[0]?.run).toMatchObject({ error: expect.stringContaining('was not sent') })
+})
+
 test('typing changes one cell, also where a shared file holds an id twice', async () => {
   const { replaceCells, setCellText, cells } = await notebookWith('')
   const texts = ['note', 'select 1', 'select 2']

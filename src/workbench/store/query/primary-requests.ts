@@ -2,6 +2,7 @@
 // own statement still waits behind another tab's must not send one.
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import { NOT_SENT, opensAnother } from '../opens-another'
 import type { Session, SessionGet } from '../session'
 
 export interface PrimaryRequest {
@@ -20,13 +21,17 @@ export const TRANSACTION = 'transaction'
 let inFlight: readonly PrimaryRequest[] = []
 const cancelled = new Set<string>()
 
-/** Sends a tab's statement to the primary session and keeps note of it until it is answered. */
+/**
+ * Sends a tab's statement to the primary session and keeps note of it until it is answered. Refuses while another
+ * connection is being opened: the application would keep the statement until then, and run it there.
+ */
 export async function sendForTab<Answer>(
   get: SessionGet,
   tabId: string,
   send: () => Promise<Answer>,
   work?: UnseenWork,
 ): Promise<Answer> {
+  if (opensAnother(get())) throw new Error(NOT_SENT)
   const request = { tabId, session: get().activeConfig, work }
   cancelled.delete(tabId)
   inFlight = [...inFlight, request]

@@ -2,6 +2,7 @@
 // of the Redis screens asks here.
 
 import { useShallow } from 'zustand/react/shallow'
+import { opensAnother } from '../opens-another'
 import { effectiveSafeMode, isProdTagged } from '../safe-mode/safe-mode-level'
 import type { Session } from '../session'
 import { useSession } from '../use-session'
@@ -14,20 +15,7 @@ export interface RedisWriteGate {
   readonly reason: string | null // why not
 }
 
-export const NOT_SENT = 'Another connection is being opened, so this was not sent.'
-
-type Opening = Pick<Session, 'activeConfig' | 'connectionState' | 'tried'>
-type GateInputs = Opening & Pick<Session, 'editMode' | 'settings'>
-
-/**
- * Whether another connection is being opened. The application would keep a request until then, and send it
- * there. A lost connection that is opened again is no other.
- */
-export function opensAnother({ activeConfig, connectionState, tried }: Opening): boolean {
-  if (connectionState !== 'connecting' || !activeConfig) return false
-  const { id, host, port } = activeConfig
-  return tried?.id !== id || tried.host !== host || !tried.ports.includes(port)
-}
+type GateInputs = Parameters<typeof opensAnother>[0] & Pick<Session, 'editMode' | 'settings'>
 
 export function redisWriteGate(session: GateInputs): RedisWriteGate {
   const { activeConfig, editMode, settings } = session

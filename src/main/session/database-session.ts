@@ -138,8 +138,16 @@ export class DatabaseSession implements RecoverableSession {
     if (this.#lost && !this.#retained && policy() !== 'none') {
       throw new Error('The connection to the database is lost. Nothing was sent.')
     }
+    const epoch = this.#epoch
     return this.#recovery.run(request, policy, async () => {
-      if (this.#settings) await assertNothingLacks(this.#settings, request, this.#ask)
+      while (this.#settings) {
+        const checked = this.#settings
+        await assertNothingLacks(checked, request, this.#ask)
+        if (checked === this.#settings || SESSION_PLUMBING_KINDS.has(request.kind)) break
+        // Another session took the place of this one during the check.
+        await this.#settled()
+        if (this.#epoch !== epoch) throw new Error('The connection was changed. Nothing was sent.')
+      }
       return this.#send(request, expected, onRowsAhead)
     })
   }

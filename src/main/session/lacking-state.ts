@@ -2,7 +2,9 @@
 // had set in the one before: it would store NULL, or change another table of the same name.
 
 import { errorInfoOf } from '../../shared/errors/error-info'
+import { isServerAnswer } from '../../shared/errors/server-answer'
 import type { Row } from '../../shared/results/query-result'
+import { logger } from '../log/logger'
 import type { SentRequest } from './database-session'
 import {
   namesWord,
@@ -45,7 +47,7 @@ export async function assertNothingLacks(
 
 /**
  * Notes the variables of MySQL that triggers and functions read, with the names by which statements run those, and the
- * variables that they may have changed after the user had set them.
+ * variables that they may have changed after the user had set them. The same for LAST_INSERT_ID().
  */
 export async function noteHiddenUses(
   settings: SessionSettings,
@@ -54,19 +56,37 @@ export async function noteHiddenUses(
 ): Promise<void> {
   const variables = before.filter(({ name }) => name.startsWith('@'))
   const names = variables.map(({ name }) => name)
-  const routines = await routinesThatName(names, ask)
+  const routines = await routinesThatName(
+    settings.hasWritten ? [...names, 'last_insert_id', '@@identity'] : names,
+    ask,
+  )
   for (const setting of variables) {
     const { name, isRepeatable, isLacking, mayHaveChanged } = setting
-    const uses = routines.filter(({ body }) => body.includes(name))
-    const changes = uses.some(({ body }) => {
+    const uses = routines?.filter(({ body }) => body.includes(name))
+    const changes = uses?.some(({ body }) => {
       const [, ...after] = body.split(name)
       return after.some((text) => /^[`"']?\s*:?=/.test(text)) || /\binto\s[^;]*@/.test(body)
     })
-    const isRestored = isRepeatable && !isLacking && !(mayHaveChanged && changes)
-    if (uses.length === 0 || isRestored) continue
-    const usedBy = await namesThatLeadTo(uses, ask)
-    settings.noteLacking({ ...setting, usedBy })
+    const isRestored = isRepeatable && !isLacking && !(mayHaveChanged && changes !== false)
+    if (uses?.length === 0 || isRestored) continue
+    const usedBy = uses && (await namesThatLeadTo(uses, ask))
+    // When nobody can say which statements use it, the user reads of it before the next one.
+    if (usedBy) settings.noteLacking({ ...setting, usedBy })
+    else settings.noteLacking({ ...setting, isLacking: false }, true)
   }
+  const readers = routines?.filter(({ body }) => comesFirst(body.search(LAST_INSERT), body))
+  if (readers?.length) {
+    const usedBy = await namesThatLeadTo(readers, ask, comesFirst)
+    settings.noteReadsOfLastInsert(usedBy ?? readers.map(({ name }) => name))
+  }
+}
+
+const LAST_INSERT =
+  /\blast_insert_id\s*\(\s*\)|@@(?:session\.|local\.)?(?:identity|last_insert_id)\b/
+
+/** Whether a routine comes to this place before it has added a row itself, to which the server gives a newer number. */
+function comesFirst(at: number, body: string): boolean {
+  return at >= 0 && !/\b(?:insert|replace)\s[^;]*;/.test(body.slice(0, at))
 }
 
 /** Notes the functions of PostgreSQL that have left settings, temporary tables or locks in the session before. */
@@ -76,30 +96,60 @@ export async function noteHiddenSettings(
   ask: Ask,
 ): Promise<void> {
   if (calls.size === 0) return
-  const sql = `SELECT DISTINCT lower(proname) FROM pg_catalog.pg_proc
-    WHERE pronamespace <> 11 AND lower(proname) = ANY (string_to_array($1, ' ')) AND prosrc ~* $2`
-  for (const [name] of await askAgain(sql, [[...calls.keys()].join(' '), KEEPS_IN_SESSION], ask)) {
-    const request = calls.get(String(name))
-    if (request) settings.noteLackingCall(String(name), request)
+  const find = async (condition: string, params: readonly string[]) => {
+    const body = `CASE prosrc WHEN '' THEN pg_catalog.pg_get_functiondef(oid) ELSE prosrc END`
+    const sql = `SELECT DISTINCT name, lower(body) FROM (SELECT lower(proname) AS name, ${body} AS body
+      FROM pg_catalog.pg_proc WHERE pronamespace <> 11) AS functions WHERE ${condition}`
+    const rows = await askAgain(sql, params, ask)
+    return rows?.map(([name, body]) => ({ name: String(name), body: String(body) }))
+  }
+  const keepers = await find('body ~* $1', [KEEPS_IN_SESSION])
+  const found =
+    keepers &&
+    (await namesThatLeadTo(keepers, ask, undefined, (names) =>
+      find(
+        names.map((_, index) => `position($${index + 1} IN lower(body)) > 0`).join(' OR '),
+        names,
+      ),
+    ))
+  if (!found) {
+    const [name, request] = [...calls].at(-1)!
+    settings.noteLackingCall(name, request)
+  }
+  for (const name of found ?? []) {
+    const request = calls.get(name)
+    if (request) settings.noteLackingCall(name, request)
   }
 }
 
 const KEEPS_IN_SESSION = [
   String.raw`\mset_config\s*\([^;]*\mfalse\s*\)`,
-  String.raw`\mcreate\s+((local|global)\s+)?temp(orary)?\s+(table|view)(?![^;]*\mon\s+commit\s+drop)`,
+  String.raw`\mupdate\s+(pg_catalog\.)?pg_settings\M`,
+  String.raw`\mcreate\s+((local|global)\s+)?temp(orary)?\s+(table|view|sequence)(?![^;]*\mon\s+commit\s+drop)`,
   String.raw`\mpg_(try_)?advisory_lock`,
 ].join('|')
 
-/** Returns the routines, tables and views by whose names a statement may run one of these, through others too. */
-async function namesThatLeadTo(routines: readonly Routine[], ask: Ask): Promise<string[]> {
+/**
+ * Returns the routines, tables and views by whose names a statement may run one of these, through others too.
+ * Undefined when that could not be read.
+ */
+async function namesThatLeadTo(
+  routines: readonly Routine[],
+  ask: Ask,
+  isReached: typeof comesFirst = () => true,
+  find = (names: readonly string[]) => routinesThatName(names, ask),
+): Promise<string[] | undefined> {
   const found = new Set<string>()
   let added = routines.map(({ name }) => name)
   while (added.length > 0) {
     for (const name of added) found.add(name)
-    const callers = await routinesThatName(added, ask)
+    const callers = await find(added)
+    if (!callers) return undefined
+    const calls = (called: string, body: string) =>
+      namesWord(called, body) && isReached(body.indexOf(called), body)
     const isCaller = ({ name, body }: Routine) =>
-      !found.has(name) && added.some((called) => namesWord(called, body))
-    added = callers.filter(isCaller).map(({ name }) => name)
+      !found.has(name) && added.some((called) => calls(called, body))
+    added = [...new Set(callers.filter(isCaller).map(({ name }) => name))]
   }
   return [...found]
 }
@@ -128,7 +178,7 @@ const DROPS_ONE = /^\s*drop\s+table\s+if\s+exists\s+([\w$."`]+)\s*(?:;\s*)?$/i
 async function withoutValue(expressions: readonly string[], ask: Ask): Promise<string[]> {
   if (expressions.length === 0) return []
   const answer = await ask(`SELECT ${expressions.join(', ')}`).catch((error: unknown) => {
-    if (isLostConnection(error)) throw error
+    if (!isServerAnswer(errorInfoOf(error))) throw error
     return undefined // the server knows no such function, or will refuse the statement itself
   })
   if (!answer) return []
@@ -140,7 +190,7 @@ async function withoutValue(expressions: readonly string[], ask: Ask): Promise<s
   // Other variables never had a value: nothing but a trigger or a function could have set them.
   const routines = await routinesThatName(empty.filter(isVariable).map(variableName), ask)
   const isSetByRoutine = (value: string) =>
-    routines.some(({ body }) => body.includes(variableName(value)))
+    !routines || routines.some(({ body }) => body.includes(variableName(value)))
   return empty
     .filter((value) => !isVariable(value) || isSetByRoutine(value))
     .map((value) => (isVariable(value) ? value : value.toUpperCase()))
@@ -156,7 +206,11 @@ interface Routine {
   readonly body: string
 }
 
-async function routinesThatName(names: readonly string[], ask: Ask): Promise<Routine[]> {
+/** Undefined when the server did not say. */
+async function routinesThatName(
+  names: readonly string[],
+  ask: Ask,
+): Promise<Routine[] | undefined> {
   if (names.length === 0) return []
   const find = (table: string, name: string, body: string) => {
     const schema = table === 'views' ? 'table' : table.slice(0, -1)
@@ -172,21 +226,33 @@ async function routinesThatName(names: readonly string[], ask: Ask): Promise<Rou
     find('views', 'table_name', 'view_definition'), // an INSERT into one fires the triggers of its table
   ].join(' UNION ALL ')
   const rows = await askAgain(sql, names, ask)
-  return rows.map(([name, body]) => {
+  return rows?.map(([name, body]) => {
     return { name: String(name).toLowerCase(), body: String(body).toLowerCase() }
   })
 }
 
-/** Somebody who changes tables at the same moment can make the server refuse such a question. */
-async function askAgain(sql: string, params: readonly string[], ask: Ask): Promise<readonly Row[]> {
+/**
+ * Somebody who changes tables at the same moment can make the server refuse such a question, and a busy server may
+ * need longer than a statement may take. Undefined when it never answers.
+ */
+async function askAgain(
+  sql: string,
+  params: readonly string[],
+  ask: Ask,
+): Promise<readonly Row[] | undefined> {
   for (let left = MOST_TRIES; left > 0; left--) {
     try {
       return await ask(sql, [...params])
     } catch (error) {
-      if (isLostConnection(error)) throw error
+      const info = errorInfoOf(error)
+      if (!isServerAnswer(info)) throw error
+      if (KNOWS_NO_SUCH.has(info?.errno ?? 0)) return []
+      logger.warn('[ketrel] the server did not say what its routines use', error)
     }
   }
-  return [] // old servers, and those that only speak like MySQL, may know no such tables
+  return undefined
 }
 
 const MOST_TRIES = 3
+// Old servers, and those that only speak like MySQL, have no such tables or columns.
+const KNOWS_NO_SUCH = new Set([1054, 1064, 1109, 1146])

@@ -78,6 +78,7 @@ test('a read that is sent again finds what the user has set, and not what a roll
     `SELECT set_config('app.note', 'it''s; kept', false)`,
     `SET lock_timeout = '7s'`,
     `RESET lock_timeout`,
+    `UPDATE pg_settings SET setting = '3' WHERE name = 'extra_float_digits'`,
     'BEGIN',
     `SET app.committed = 'before'`,
     'SAVEPOINT one',
@@ -91,10 +92,13 @@ test('a read that is sent again finds what the user has set, and not what a roll
   ]) {
     await run(sql)
   }
-  const settings = ['app.tenant', 'search_path', 'app.note', 'lock_timeout', 'app.committed']
+  const settings = [
+    ...['app.tenant', 'search_path', 'app.note', 'lock_timeout', 'app.committed'],
+    'extra_float_digits',
+  ]
   const read = `SELECT ${settings.map((name) => `current_setting('${name}')`).join()}`
   const before = await run(read)
-  expect(before).toEqual([['2', 'nowhere, public', "it's; kept", '0', 'before']])
+  expect(before).toEqual([['2', 'nowhere, public', "it's; kept", '0', 'before', '3']])
   await killServerSessions()
   await expect(run(read)).resolves.toEqual(before)
   await connect()
@@ -131,11 +135,15 @@ test('what a function has set is missed once, until it is called again', async (
   await run(`CREATE FUNCTION log_in(who text) RETURNS text LANGUAGE sql AS
     $$ SELECT set_config('app.who', who, false) $$`)
   await run(`CREATE FUNCTION one() RETURNS int LANGUAGE sql AS 'SELECT 1'`)
-  await run(`SELECT log_in('ann'), one()`)
-  await killServerSessions()
-  await expect.poll(() => session.isLost()).toBe(true)
-  await session.recoverFromLoss()
-  await expect(run('DELETE FROM visits')).rejects.toThrow(`before: SELECT log_in('ann')`)
+  await run(`CREATE FUNCTION starts() RETURNS text LANGUAGE plpgsql AS
+    $$ BEGIN RETURN log_in('bob'); END $$`)
+  for (const call of [`SELECT log_in('ann'), one()`, 'SELECT starts()']) {
+    await run(call)
+    await killServerSessions()
+    await expect.poll(() => session.isLost()).toBe(true)
+    await session.recoverFromLoss()
+    await expect(run('DELETE FROM visits')).rejects.toThrow(`before: ${call.split(',')[0]!}`)
+  }
   await expect(run(`SELECT log_in('ann')`)).resolves.toEqual([['ann']])
   await run('SELECT one()')
   await connect()
@@ -162,6 +170,20 @@ test('a temporary table that is gone is missed by every statement that names it,
   await run('ALTER TABLE others RENAME TO goods')
   await run('CREATE TEMP TABLE goods AS SELECT 3 AS id')
   await expect(run('SELECT id FROM goods')).resolves.toEqual([[3]])
+  await run('DROP TABLE goods')
+
+  await run('CREATE TEMP TABLE staging AS SELECT 4 AS id')
+  await run('ALTER TABLE staging RENAME TO goods')
+  await run('CREATE TEMP SEQUENCE numbers')
+  await run('CREATE SEQUENCE public.numbers')
+  await killServerSessions()
+  await expect.poll(() => session.isLost()).toBe(true)
+  await session.recoverFromLoss()
+  for (const sql of ['DELETE FROM goods', `SELECT nextval('numbers')`]) {
+    await expect(run(sql)).rejects.toThrow('the one before: CREATE TEMP')
+  }
+  for (const sql of ['TABLE goods', 'SEQUENCE numbers'])
+    await run(`CREATE TEMP ${sql.replace(/goods/, 'goods (id int)')}`)
   await run('DROP TABLE goods')
 
   await run('SELECT pg_advisory_lock(7)')
@@ -305,6 +327,22 @@ describe('MariaDB', () => {
     await run('SET @sum = 5')
     await run('INSERT INTO paid VALUES (6)')
     await expect(run('SELECT @sum')).resolves.toEqual([[11]])
+  })
+
+  test('a routine that reads the number of the last row is not run without one', async () => {
+    await run('CREATE TABLE child (parent int)')
+    await run('CREATE PROCEDURE adds_child() INSERT INTO child VALUES (LAST_INSERT_ID())')
+    await run('CREATE PROCEDURE starts() CALL adds_child()')
+    await run(`CREATE PROCEDURE adds_both() BEGIN
+      INSERT INTO acc (price) VALUES (1); CALL adds_child(); END`)
+    await run('INSERT INTO acc (price) VALUES (1)')
+    await killSession()
+    for (const sql of ['CALL adds_child()', 'CALL starts()', 'CALL adds_child()']) {
+      await expect(run(sql)).rejects.toThrow('LAST_INSERT_ID()')
+    }
+    await run('CALL adds_both()')
+    await run('CALL adds_child()')
+    await expect(run('SELECT min(parent) > 0 FROM child')).resolves.toEqual([[1]])
   })
 })
 

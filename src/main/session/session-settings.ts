@@ -5,7 +5,12 @@
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
 import type { TxnState } from '../../shared/history/txn-state'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
-import { heldInSession, isHeldForAll, usesHeld } from '../../shared/sql/held-in-session'
+import {
+  heldInSession,
+  isHeldForAll,
+  renamedInSession,
+  usesHeld,
+} from '../../shared/sql/held-in-session'
 import { sessionValues } from '../../shared/sql/session-values'
 import { isSetRoleSql } from '../../shared/sql/set-role-sql'
 import {
@@ -66,6 +71,8 @@ export class SessionSettings {
   /** The statements of the user that called functions of PostgreSQL, by the names of these. */
   readonly #calls = new Map<string, SessionSetting['request']>()
   #hasRun = false // a statement of the user
+  #hasWritten = false // so that the server may have numbered a row
+  #readsOfLastInsert: readonly string[] = []
   #hasCounted = false // one after which the functions that count rows answer for this session
   readonly #isSuccessor: boolean
 
@@ -76,6 +83,16 @@ export class SessionSettings {
   ) {
     this.#isSuccessor =
       before !== undefined && (before.#isSuccessor || before.#hasRun || before.#lasting.length > 0)
+    this.#hasWritten = before !== undefined && before.#hasWritten
+  }
+
+  get hasWritten(): boolean {
+    return this.#hasWritten
+  }
+
+  /** Notes the routines, and the tables with triggers, that read LAST_INSERT_ID() before they add a row of their own. */
+  noteReadsOfLastInsert(usedBy: readonly string[]): void {
+    this.#readsOfLastInsert = usedBy
   }
 
   /** The settings that outlive the transaction that is open now. */
@@ -114,12 +131,12 @@ export class SessionSettings {
     const running = texts.filter(
       (sql) => !RUNS_NO_ROUTINE.test(sqlSkeleton(sql, engine)) && !isReplaySafeSql(sql, engine),
     )
+    const runsOneOf = (routines: readonly string[]) =>
+      routines.some((routine) => running.some((sql) => namesWord(routine, sql.toLowerCase())))
+    if (runsOneOf(this.#readsOfLastInsert)) used.push(LAST_INSERT)
     const isUsed = ({ name, usedBy = [] }: SessionSetting) => {
       if (name.startsWith('@')) {
-        return (
-          used.some((value) => variableName(value) === name) ||
-          usedBy.some((routine) => running.some((sql) => namesWord(routine, sql.toLowerCase())))
-        )
+        return used.some((value) => variableName(value) === name) || runsOneOf(usedBy)
       }
       if (!name.startsWith(HELD)) return texts.some((sql) => namesSetting(name, sql))
       return texts.some((sql) => usesHeld(name.slice(HELD.length), sql, engine))
@@ -162,6 +179,7 @@ export class SessionSettings {
       this.#noteVariables(request)
       if (this.engine === 'postgres' && !request.internal) this.#noteCalls(request)
       this.#hasRun ||= !request.internal
+      this.#hasWritten ||= !request.internal && !isReplaySafeSql(sql, this.engine)
       this.#hasCounted ||=
         !request.internal && (this.engine !== 'sqlite' || !isReplaySafeSql(sql, 'sqlite'))
       const setting = settingOf(request, skeleton, this.engine, txnState)
@@ -169,7 +187,7 @@ export class SessionSettings {
       const lasts = txnState === 'none' || this.engine !== 'postgres' || setting?.isOfPage
       if (setting && lasts) this.#lasting = withSetting(this.#lasting, setting)
       else if (setting) this.#passing = [...this.#passing, setting]
-      const held = heldIn(request, this.engine)
+      const held = [...heldIn(request, this.engine), ...this.#renamed(request)]
       if (lasts) this.#lasting = held.reduce(withSetting, this.#lasting)
       else this.#passing = [...this.#passing, ...held]
     }
@@ -189,6 +207,20 @@ export class SessionSettings {
     } else if (txnState === 'none' || ROLLS_BACK.has(skeletonKeyword(skeleton))) {
       this.#passing = []
     }
+  }
+
+  /** A temporary table stays one under another name. */
+  #renamed(request: SessionSetting['request']): SessionSetting[] {
+    const { from, to } = renamedInSession(request.sql, this.engine) ?? {}
+    if (from === undefined) return []
+    const settings = this.#passing.filter(isSetting).reduce(withSetting, this.#lasting)
+    const table = settings.find(({ name, isLacking }) => name === HELD + from && !isLacking)
+    if (!table) return []
+    const sql = `${table.request.sql.trim().replace(/;$/, '')}; ${request.sql}`
+    return [
+      { ...table, isReleased: true },
+      { ...table, name: HELD + to, request: { ...table.request, sql } },
+    ]
   }
 
   #noteCalls(request: SessionSetting['request']): void {
@@ -353,6 +385,10 @@ function settingOf(
     // A value that was computed may be another one by now.
     return setting(name ?? skeleton, SETS_TEXTS.test(skeleton))
   }
+  if (UPDATES_SETTINGS.test(skeleton)) {
+    const [, one] = UPDATES_ONE_SETTING.exec(sql.trim()) ?? []
+    return setting(one?.toLowerCase() ?? skeleton, one !== undefined)
+  }
   const [, name] = SETS_POSTGRES.exec(skeleton) ?? []
   if (name === undefined || NOT_OF_SESSION_POSTGRES.test(skeleton)) return undefined
   return setting(name === 'authorization' ? 'role' : name)
@@ -370,6 +406,7 @@ function repeated({ sql, params }: SessionSetting['request']): SessionSetting['r
   return { kind: 'query', sql, params, internal: true }
 }
 
+const LAST_INSERT = 'last_insert_id()'
 const ALL = 'all' // of RESET ALL, which keeps tables and locks
 const DISCARDED = 'discarded'
 const HELD = 'held '
@@ -385,6 +422,10 @@ const SETS_IN_BLOCK =
 const TEXT_SET =
   "(?:pg_catalog\\.)?set_config ?\\( ?'' ?, ?(?:''|null|\\$\\d+) ?, ?(?:false|'') ?\\)(?: as [^\\s,]+)?"
 const SETS_TEXTS = new RegExp(`^select ${TEXT_SET}(?: ?, ?${TEXT_SET})*$`)
+const UPDATES_SETTINGS = /^update (?:only )?(?:pg_catalog\.)?pg_settings\b/
+// Any other one may find other settings, or another value, the second time.
+const UPDATES_ONE_SETTING =
+  /^update\s+(?:pg_catalog\.)?pg_settings\s+set\s+setting\s*=\s*(?:'[^']*'|\d+)\s+where\s+name\s*=\s*'([\w.]+)';?$/i
 const SETS_POSTGRES = /^(?:set|reset) (?:session )?([^\s=]+)/
 
 function withSetting(

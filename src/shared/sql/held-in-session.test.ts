@@ -28,6 +28,10 @@ test.each<[string, string, boolean]>([
   ['mysql', 'DROP TEMPORARY TABLE goods', false],
   ['mysql', 'CREATE TEMPORARY TABLE goods AS SELECT * FROM goods', false],
   ['sqlite', 'UPDATE "goods" SET a = 1', true],
+  ['postgres', `SELECT nextval('goods')`, true],
+  ['postgres', `SELECT pg_relation_size('pg_temp."goods"'::regclass)`, true],
+  ['postgres', `SELECT nextval('public.goods'), upper('goods')`, false],
+  ['mysql', 'INSERT INTO a VALUES (NEXT VALUE FOR goods)', true],
 ])('on %s, a lost temporary table: %s', (engine, sql, isUsed) => {
   expect(usesHeld('table goods', sql, engine)).toBe(isUsed)
 })

@@ -45,6 +45,19 @@ export function heldInSession(sql: string, engine: string): readonly Held[] {
   )
 }
 
+/** Returns the former and the new name, as `heldInSession` names them, where a statement renames one table. */
+export function renamedInSession(
+  sql: string,
+  engine: string,
+): { readonly from: string; readonly to: string } | undefined {
+  const [, altered, renamed, to] = RENAMES.exec(skeletonOf(sql, engine)) ?? []
+  const from = altered ?? renamed
+  if (from === undefined || to === undefined) return undefined
+  const isOther = engine !== 'mysql' && /\./.test(from) && !/^(?:pg_)?temp\./.test(from)
+  if (isOther) return undefined // only the temporary one is found without a schema
+  return { from: holds('table', from).name, to: holds('table', to).name }
+}
+
 /** A block of PostgreSQL may make temporary tables on its way. */
 function heldByBlock(sql: string): Held[] {
   const [, , body = ''] = /\$(\w*)\$([^]*)\$\1\$/.exec(sql) ?? []
@@ -74,11 +87,25 @@ export function usesHeld(name: string, sql: string, engine: string): boolean {
   if (kind === 'lock' || kind === 'trigger' || called === EVERYTHING) return false
   const same = heldInSession(sql, engine).find((held) => held.name === name)
   if (same && (!same.isReleased || DROPS_TEMPORARY.test(skeleton))) return false
+  if (engine !== 'mysql' && namesByText(called, sql)) return true
   return [...skeleton.matchAll(NAMES)].some(({ 0: chain, index }) => {
     const names = chain.split('.').map(plain)
-    if (names.at(-1) !== called || !standsForTable(called, index, skeleton)) return false
+    if (names.at(-1) !== called) return false
+    const isTable = standsForTable(called, index, skeleton)
+    if (!isTable && !USES_SEQUENCE.test(skeleton.slice(0, index))) return false
     // MySQL finds the temporary table also where the database is named, others only without a schema of its own.
     return names.length === 1 || engine === 'mysql' || /^(?:pg_)?temp$/.test(names[0]!)
+  })
+}
+
+/** Whether a text stands for the table or the sequence: nextval('goods'), 'goods'::regclass. */
+function namesByText(called: string, sql: string): boolean {
+  return [...sql.matchAll(NAMED_BY_TEXT)].some(([, ofFunction, ofType, cast]) => {
+    const text = (ofFunction ?? ofType ?? cast)!
+    const name = text.trim().replace(/"[^"]*"|[^"]+/g, (part) => {
+      return part.startsWith('"') ? part.slice(1, -1) : part.toLowerCase()
+    })
+    return name.replace(/^pg_temp\./, '') === called
   })
 }
 
@@ -93,17 +120,26 @@ export function isHeldForAll(name: string): boolean {
 const TEMPORARY = '(?:local |global )?temp(?:orary)? '
 const NAME = '(?:"[^"]+"|`[^`]+`|\\[[^\\]]+\\]|[^\\s(,;]+)'
 const MAKES_TABLE = new RegExp(
-  `^create (?:or replace )?${TEMPORARY}(?:table|(?:recursive )?view) (?:if not exists )?(${NAME})`,
+  `^create (?:or replace )?${TEMPORARY}(?:table|sequence|(?:recursive )?view) (?:if not exists )?(${NAME})`,
 )
 const SELECTS_INTO = new RegExp(`^(?:select|with)\\b.* into ${TEMPORARY}(?:table )?(${NAME})`)
 const MAKES_IN_TEMPORARY = new RegExp(
-  `^(?:create (?:or replace )?(?:table|view) (?:if not exists )?|(?:select|with)\\b.* into )((?:pg_)?temp\\.${NAME})`,
+  `^(?:create (?:or replace )?(?:table|sequence|view) (?:if not exists )?|(?:select|with)\\b.* into )((?:pg_)?temp\\.${NAME})`,
 )
 const MAKES_TRIGGER = new RegExp(`^create ${TEMPORARY}trigger (?:if not exists )?(${NAME})`)
 const DROPS_TRIGGER = new RegExp(`^drop trigger (?:if exists )?(${NAME})$`)
 const DISCARDS = /^discard temp/
-const DROPS = /^drop (?:temporary )?(?:table|view) (?:if exists )?/
-const DROPS_TEMPORARY = /^drop (?:temporary|(?:table|view) (?:if exists )?(?:pg_)?temp\.)/
+const DROPS = /^drop (?:temporary )?(?:table|sequence|view) (?:if exists )?/
+const DROPS_TEMPORARY = /^drop (?:temporary|(?:table|sequence|view) (?:if exists )?(?:pg_)?temp\.)/
+const RENAMES = new RegExp(
+  `^(?:alter (?:table|view|sequence) (?:if exists )?(?:only )?(${NAME}) rename(?: to| as)?|rename table (?:if exists )?(${NAME}) to) (${NAME})$`,
+)
+const USES_SEQUENCE = /\b(?:(?:nextval|lastval|setval) ?\( ?|(?:next|previous) value for )$/
+const TEXT = "'([^']*)'"
+const NAMED_BY_TEXT = new RegExp(
+  `\\b(?:nextval|currval|setval|to_regclass|pg_\\w+)\\s*\\(\\s*${TEXT}|\\bregclass\\s*${TEXT}|${TEXT}(?:::text)?(?:::|\\s+as\\s+)(?:pg_catalog\\.)?regclass\\b`,
+  'gi',
+)
 const RELEASES_ALL = /\b(?:pg_advisory_unlock_all|release_all_locks) ?\(/
 const ENDS_TABLE_LOCKS = /^(?:unlock tables?|start transaction|begin)\b/
 const EVERYTHING = '*' // locked by FLUSH TABLES WITH READ LOCK

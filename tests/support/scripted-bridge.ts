@@ -2,13 +2,14 @@
 // until the test answers them, which is how late answers are made.
 
 import { vi } from 'vitest'
+import type { ErrorCode } from '../../src/shared/errors/error-code'
 import { errorWithLoss, type Loss } from '../../src/shared/errors/loss'
 
 export interface HeldCall {
   readonly name: string // "family.method"
   readonly args: readonly unknown[]
   answer(value?: unknown): void
-  fail(message: string, loss?: Loss): void
+  fail(message: string, loss?: Loss, code?: ErrorCode): void
 }
 
 type Answers = Record<string, (...args: never[]) => unknown>
@@ -28,7 +29,8 @@ export function scriptBridge(answers: Answers): ScriptedBridge {
 
   function call(name: string, args: unknown[]): Promise<unknown> {
     return new Promise((answer, reject) => {
-      const fail = (message: string, loss?: Loss) => reject(errorWithLoss(message, loss))
+      const fail: HeldCall['fail'] = (message, loss, code) =>
+        reject(Object.assign(errorWithLoss(message, loss), { code }))
       const made = { name, args, answer, fail }
       calls.push(made)
       const known = answers[name]

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { openTestStore } from '../../../tests/support/store'
 import type { PageSender } from '../../desktop/desktop-shell'
+import { errorWithCode } from '../../shared/errors/error-code'
 import type { AppContext } from '../app-context'
 import { safeRunHandlers } from './safe-run-handlers'
 
@@ -24,8 +25,8 @@ test('a commit is recorded once it is decided, under the connection it ran on', 
       .sort()
 
   await start('a')
-  callWorker.mockRejectedValueOnce(new Error('Safe Run still open: a lock is missing'))
-  await expect(commit('a')).rejects.toThrow('still open')
+  callWorker.mockRejectedValueOnce(errorWithCode('SAFE_RUN_STILL_OPEN', 'a lock is missing'))
+  await expect(commit('a')).rejects.toThrow('a lock is missing')
   expect(history()).toEqual([])
   connectionId = 'second'
   callWorker.mockResolvedValueOnce({ outcome: { outcome: 'committed' } })

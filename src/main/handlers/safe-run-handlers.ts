@@ -1,9 +1,9 @@
 // Runs a Safe Run, and records it in the history and the audit log when its changes are kept, with those of
 // its statements that were kept.
 
+import { hasCode } from '../../shared/errors/error-code'
 import { errorText } from '../../shared/errors/error-text'
 import {
-  SAFE_RUN_STILL_OPEN,
   SafeRunFinishRequest,
   SafeRunStartRequest,
   SafeRunUndoRequest,
@@ -61,9 +61,8 @@ export function safeRunHandlers({ session, history, audit }: AppContext) {
         forget(runId)
         return outcome
       } catch (failure) {
-        const error = errorText(failure)
-        if (error.startsWith(SAFE_RUN_STILL_OPEN)) throw failure
-        if (run && action !== 'rollback') record(run, error)
+        if (hasCode(failure, 'SAFE_RUN_STILL_OPEN')) throw failure
+        if (run && action !== 'rollback') record(run, errorText(failure))
         forget(runId)
         throw failure
       }

@@ -5,6 +5,9 @@ const ERROR_CODES = [
   'EXPORT_CANCELLED',
   'REQUEST_CANCELLED', // of OpenSearch
   'REQUEST_TIMED_OUT',
+  'RUN_HELD_BACK', // by the page, until the user has decided about a Safe Run
+  'SAFE_RUN_PENDING', // it holds the session until then
+  'SAFE_RUN_STILL_OPEN', // a decision was refused, and the run waits for another one
 
   // Why a connect failed, where no server, client or system says it by a code of its own:
   'BOOTSTRAP_FAILED',

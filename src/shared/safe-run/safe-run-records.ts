@@ -10,7 +10,7 @@ export const SAFE_RUN_ROW_CAP = 500 // rows kept on each side, for one statement
 export const SAFE_RUN_MAX_STATEMENTS = 20
 export const SAFE_RUN_TOTAL_ROW_CAP = 2_000 // rows kept on each side, for a whole script
 export const SAFE_RUN_TOTAL_BYTES = 64 * 1_024 * 1_024 // of all rows that a script keeps
-export const SAFE_RUN_STILL_OPEN = 'Safe Run still open: ' // begins each refusal that ends no run
+export const SAFE_RUN_STILL_OPEN = 'Safe Run still open: ' // begins each refusal that ends no run; the panel leaves it out
 /** Refuses every other statement while a review is open. The page repeats table loads that were refused so. */
 export const SAFE_RUN_BLOCKED_MESSAGE =
   'A Safe Run is waiting for your decision. Commit or roll it back before running anything else on ' +

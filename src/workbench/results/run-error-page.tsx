@@ -3,7 +3,6 @@ import { plural } from '../../shared/plural'
 import { NoticeList } from './notice-list'
 import { RunOutcomePanel } from './run-status/run-outcome-panel'
 import { hasPartialResults } from '../store/query/error-view'
-import { SAFE_RUN_BLOCKED_NOTE } from '../store/safe-run/safe-run-slice'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
@@ -21,7 +20,7 @@ const FixWithAi = lazyNamed(
 export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
   const { id, kind, queryLifecycle, queryError, queryErrorSql, queryResults } = tab
   const { phase, since } = queryLifecycle
-  const isHeldBack = queryError === SAFE_RUN_BLOCKED_NOTE
+  const isHeldBack = tab.queryErrorCode === 'RUN_HELD_BACK'
   return (
     <div className="min-h-0 flex-1 overflow-auto bg-background">
       <RunOutcomePanel lifecycle={queryLifecycle} error={queryError ?? ''}>

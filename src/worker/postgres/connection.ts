@@ -275,7 +275,7 @@ export class PostgresConnection {
   }
 
   assertNoSafeRun(): void {
-    if (this.holder) throw new Error(SAFE_RUN_BLOCKED_MESSAGE)
+    if (this.holder) throw errorWithCode('SAFE_RUN_PENDING', SAFE_RUN_BLOCKED_MESSAGE)
   }
 
   /**

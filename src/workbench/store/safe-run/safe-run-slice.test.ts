@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../../tests/support/session-store'
+import type { ErrorCode } from '../../../shared/errors/error-code'
 import type { Loss } from '../../../shared/errors/loss'
-import { SAFE_RUN_BLOCKED_MESSAGE } from '../../../shared/safe-run/safe-run-records'
 import { SAFE_RUN_BLOCKED_NOTE } from './safe-run-slice'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -86,9 +86,9 @@ test('a table that was opened during a review shows its rows after the decision'
   const { store, bridge, review } = await connected()
   await review()
   void store().openTable('public', 'orders')
-  ;(await bridge.held('query.run')).fail(SAFE_RUN_BLOCKED_MESSAGE)
+  ;(await bridge.held('query.run')).fail('not now', undefined, 'SAFE_RUN_PENDING')
   const table = () => store().tabs.find(({ kind }) => kind === 'table')!
-  await vi.waitFor(() => expect(table().queryError).toBe(SAFE_RUN_BLOCKED_MESSAGE))
+  await vi.waitFor(() => expect(table().queryError).toBe('not now'))
 
   void store().rollbackSafeRun()
   ;(await bridge.held('query.safeRunFinish')).answer(outcome('rolledBack'))
@@ -124,8 +124,14 @@ test('a script that stopped keeps what ran before, and its last statement can be
 })
 
 // What the user reads must say "nothing was saved" only when that is certain.
-test.each<[string, object, object, Loss?]>([
-  ['Safe Run still open: a cursor is open', {}, { phase: 'review', notice: 'a cursor is open' }],
+test.each<[string, object, object, Loss?, ErrorCode?]>([
+  [
+    'a cursor is open',
+    {},
+    { phase: 'review', notice: 'a cursor is open' },
+    undefined,
+    'SAFE_RUN_STILL_OPEN',
+  ],
   [
     'deferred constraint violated',
     {},
@@ -143,11 +149,11 @@ test.each<[string, object, object, Loss?]>([
     { phase: 'rolledBack', endReason: 'disconnect', outcomeUnknown: false },
     'maybe-applied',
   ],
-])('a commit that fails with "%s" %o', async (message, changes, expected, loss) => {
+])('a commit that fails with "%s" %o', async (message, changes, expected, loss, code) => {
   const { store, bridge, run, review } = await connected()
   await review({ ...report, ...changes })
   const committed = store().commitSafeRun()
-  ;(await bridge.held('query.safeRunFinish')).fail(message, loss)
+  ;(await bridge.held('query.safeRunFinish')).fail(message, loss, code)
   await committed
   expect(run()).toMatchObject({ ...expected, finishing: null })
 })

@@ -6,7 +6,6 @@
 
 import { mayHaveCommitted } from '../../../shared/errors/may-have-committed'
 import {
-  SAFE_RUN_BLOCKED_MESSAGE,
   SAFE_RUN_DEFAULT_TIMEOUT_SEC,
   SAFE_RUN_STILL_OPEN,
   type SafeRunBodyFields,
@@ -18,6 +17,7 @@ import { planSafeRunScript } from '../../../shared/sql/plan-safe-run-script'
 import { ipc } from '../../base/ipc'
 import { evaluateGate } from '../safe-mode/evaluate-gate'
 import { safeRunPending, type SafeRunState } from './safe-run-state'
+import { hasCode } from '../../../shared/errors/error-code'
 import { errorText } from '../../../shared/errors/error-text'
 import { noticesOf } from '../../../shared/errors/failure-notices'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
@@ -85,11 +85,9 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
    * kept from loading are loaded.
    */
   function withdrawBlockedNotes(): void {
-    for (const { id, kind, queryError } of get().tabs) {
-      if (queryError === SAFE_RUN_BLOCKED_NOTE) patchTabById(set, id, { queryError: null })
-      else if (kind === 'table' && queryError?.includes(SAFE_RUN_BLOCKED_MESSAGE)) {
-        loadTableTab(set, get, id)
-      }
+    for (const { id, queryErrorCode } of get().tabs) {
+      if (queryErrorCode === 'RUN_HELD_BACK') patchTabById(set, id, { queryError: null })
+      else if (queryErrorCode === 'SAFE_RUN_PENDING') loadTableTab(set, get, id)
     }
   }
 
@@ -155,8 +153,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
         publish(run.tabId, report)
       }
     } catch (error) {
-      const message = errorText(error)
-      patchFinishing(run, stillOpen(message) ?? failedCommit(error, nested))
+      patchFinishing(run, stillOpen(error) ?? failedCommit(error, nested))
     }
   }
 
@@ -200,7 +197,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     } catch (error) {
       const message = errorText(error)
       const failed = { phase: 'failed', finishing: null, error: `Roll back failed: ${message}` }
-      patchFinishing(run, stillOpen(message) ?? (failed as Patch))
+      patchFinishing(run, stillOpen(error) ?? (failed as Patch))
     }
     if (reason === 'tab') removeRun(run)
   }
@@ -226,6 +223,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       patchTabById(set, tabId, {
         queryRunState: 'idle',
         queryError: SAFE_RUN_BLOCKED_NOTE,
+        queryErrorCode: 'RUN_HELD_BACK',
         queryErrorSql: null,
         queryErrorRange: null,
         errorTabHiddenGen: -1, // an older result must not pass for the answer
@@ -330,9 +328,10 @@ function ended(
 /**
  * The patch after the worker refused a decision, so that the run waits for another one. Undefined for other failures.
  */
-function stillOpen(message: string): Patch | undefined {
-  if (!message.startsWith(SAFE_RUN_STILL_OPEN)) return undefined
-  return { phase: 'review', finishing: null, notice: message.slice(SAFE_RUN_STILL_OPEN.length) }
+function stillOpen(thrown: unknown): Patch | undefined {
+  if (!hasCode(thrown, 'SAFE_RUN_STILL_OPEN')) return undefined
+  const notice = errorText(thrown).replace(SAFE_RUN_STILL_OPEN, '')
+  return { phase: 'review', finishing: null, notice }
 }
 
 function failedCommit(thrown: unknown, nested: boolean): Patch {

@@ -15,6 +15,7 @@ import { rowOrder } from './row-order'
 import { fittingPage } from './fitting-page'
 import { findTable, gridColumns, operatorSchemas, tablePkNames } from './table-key'
 import { buildCountSql, buildDataSql, type BuiltSql } from './table-page-sql'
+import { hasCode } from '../../../shared/errors/error-code'
 import { errorText } from '../../../shared/errors/error-text'
 import { lossOf } from '../../../shared/errors/loss'
 import { lookUp } from './look-up'
@@ -109,9 +110,11 @@ export async function runTableDataQuery(
     const message = errorText(error)
     const failure = { type: 'fail', now: Date.now(), message, loss: lossOf(error) } as const
     const isViewRefused = queryLifecycle.phase !== 'cancelling' && failure.loss === undefined
+    const isHeldBack = queryLifecycle.phase !== 'cancelling' && hasCode(error, 'SAFE_RUN_PENDING')
     patchTabById(set, tabId, {
       queryLifecycle: reduceLifecycle(queryLifecycle, failure),
       queryError: queryLifecycle.phase === 'cancelling' ? CANCELLED_NOTE : message,
+      queryErrorCode: isHeldBack ? 'SAFE_RUN_PENDING' : undefined,
       queryErrorSql: sql,
       queryRunState: 'idle',
       isViewRefused,

@@ -27,7 +27,7 @@ function clearedTab(tab: WorkbenchTab, extra: TabPatch, now: number): WorkbenchT
   }
   const settled = settleOnReset(tab, now)
   if (!settled) {
-    const idle = { queryError: null, queryLifecycle: IDLE_LIFECYCLE }
+    const idle = { queryError: null, queryErrorCode: undefined, queryLifecycle: IDLE_LIFECYCLE }
     return { ...tab, ...emptied, ...idle, ...extra } as WorkbenchTab
   }
   const { queryRunState, queryRunningRange, queryLifecycle, queryError } = tab

@@ -28,7 +28,9 @@ export function patchTabById(set: SessionSet, tabId: string, patch: TabPatch): v
 }
 
 export function patchedTab(tab: WorkbenchTab, patch: TabPatch): WorkbenchTab {
-  return { ...tab, ...withLifecycle(tab, patch) } as WorkbenchTab
+  // The code belongs to its error, and goes with it.
+  const { queryErrorCode } = 'queryError' in patch ? patch : tab
+  return { ...tab, ...withLifecycle(tab, patch), queryErrorCode } as WorkbenchTab
 }
 
 export function withLifecycle(tab: WorkbenchTab, patch: TabPatch): TabPatch {

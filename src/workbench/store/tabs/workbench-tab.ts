@@ -1,6 +1,7 @@
 // One tab of the strip: an editor, a table, a diagram, or a screen of Redis or OpenSearch.
 // A changed tab is always a new record, so a view that reads one tab is drawn again only for it.
 
+import type { ErrorCode } from '../../../shared/errors/error-code'
 import type { PgNotice, QueryResult } from '../../../shared/results/query-result'
 import type { SavedTableFilter, SavedTableSort } from '../../../shared/settings/saved-query'
 import type { SavedVariableValue } from '../../../shared/settings/variable-values'
@@ -54,6 +55,7 @@ export interface WorkbenchTab {
   readonly queryResults: readonly QueryResult[] // one for each statement that completed
   readonly activeResultIndex: number
   readonly queryError: string | null
+  readonly queryErrorCode?: ErrorCode | undefined // where the page must know which error it is
   readonly queryErrorSql: string | null
   readonly queryErrorRange: TextRange | null
   readonly queryRunningRange: TextRange | null

@@ -98,7 +98,9 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       start('DELETE FROM items'),
     ]
     await Promise.all(others.map((other) => expect(other).rejects.toThrow(BLOCKED)))
-    await expect(finish(report.runId, 'commitPartial')).rejects.toThrow(/^Safe Run still open: /)
+    await expect(finish(report.runId, 'commitPartial')).rejects.toMatchObject({
+      reply: { info: { code: 'SAFE_RUN_STILL_OPEN' } }, // by which the page lets the user decide again
+    })
     await expect(undo(report.runId)).rejects.toThrow(/^Safe Run still open: Undo is for/)
 
     expect(await finish(report.runId, 'commit')).toEqual({

@@ -2,6 +2,7 @@
 // nothing else may use meanwhile, until the user commits or rolls back or the time for it is over.
 
 import { ConnectionLostError } from '../../../shared/errors/connection-lost'
+import { errorWithCode } from '../../../shared/errors/error-code'
 import { withNotices } from '../../../shared/errors/failure-notices'
 import {
   SAFE_RUN_DEFAULT_TIMEOUT_SEC,
@@ -272,7 +273,7 @@ async function limitIdleTime(session: PostgresSession, limit: string): Promise<s
 
 /** Refuses a decision with an error that says that the run is still open. */
 function refuse(reason: string): never {
-  throw new Error(SAFE_RUN_STILL_OPEN + reason)
+  throw errorWithCode('SAFE_RUN_STILL_OPEN', SAFE_RUN_STILL_OPEN + reason)
 }
 
 function assertChangesData({ kind, sql }: ReturnType<typeof parseDml>): void {

@@ -1,13 +1,14 @@
 // How does the memory analyzer write sizes and times, and how many keys may it look at?
 
+import { byteSize } from '../byte-size'
+
 export const MAX_SAMPLE = 50_000
 
+/** Without a blank, since it stands in narrow columns and bars: "1.5KB". */
 export function fmtBytes(bytes: number): string {
   if (!Number.isFinite(bytes)) return '—'
-  if (bytes < 1024) return `${bytes}B`
-  if (bytes < 1024 ** 2) return `${(bytes / 1024).toFixed(1)}KB`
-  if (bytes < 1024 ** 3) return `${(bytes / 1024 ** 2).toFixed(1)}MB`
-  return `${(bytes / 1024 ** 3).toFixed(2)}GB`
+  const decimals = (_: number, unit: string) => (unit === 'GB' ? 2 : 1)
+  return byteSize(bytes, { units: ['KB', 'MB', 'GB'], decimals }).replace(' ', '')
 }
 
 export function fmtTtl(milliseconds: number): string {

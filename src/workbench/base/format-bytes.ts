@@ -1,8 +1,20 @@
-/** A size in the largest unit that leaves a figure before the point: "1.5 KB". */
+import { byteSize, type SizeLook } from '../../shared/byte-size'
+
+const USUAL: SizeLook = {
+  units: ['KB', 'MB', 'GB'],
+  decimals: (_, unit) => (unit === 'GB' ? 2 : 1),
+}
+const WHOLE_KILOBYTES: SizeLook = {
+  units: ['KB', 'MB'],
+  decimals: (_, unit) => (unit === 'KB' ? 0 : 1),
+}
+
+/** A size in the largest unit that leaves a figure before the point: "1.5 KB", "3.00 GB". */
 export function formatBytes(bytes: number | null | undefined): string {
-  if (typeof bytes !== 'number' || !Number.isFinite(bytes)) return '—'
-  if (bytes < 1024) return `${bytes} B`
-  if (bytes < 1024 ** 2) return `${(bytes / 1024).toFixed(1)} KB`
-  if (bytes < 1024 ** 3) return `${(bytes / 1024 ** 2).toFixed(1)} MB`
-  return `${(bytes / 1024 ** 3).toFixed(2)} GB`
+  return typeof bytes === 'number' && Number.isFinite(bytes) ? byteSize(bytes, USUAL) : '—'
+}
+
+/** A size of which nobody needs the last digit: "412 KB", "1.5 MB". */
+export function formatRoughBytes(bytes: number): string {
+  return byteSize(bytes, WHOLE_KILOBYTES)
 }

@@ -18,7 +18,7 @@ export function formatTtlShort(milliseconds: number): string {
   return `${Math.round(seconds / 86_400)}d`
 }
 
-export function formatDuration(seconds: number): string {
+export function formatSeconds(seconds: number): string {
   if (seconds < 60) return `${seconds}s`
   const minutes = Math.floor(seconds / 60)
   return minutes < 60 ? `${minutes}m` : hoursOrDays(minutes)

@@ -4,7 +4,7 @@ import { CLICKHOUSE } from '../../shared/engines/sql-dialect'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import type { Row } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
-import { sizeText } from '../size-text'
+import { storedSize } from '../stored-size'
 
 type Read = (sql: string, params: unknown[]) => Promise<Row[]>
 
@@ -79,7 +79,7 @@ function toTable(row: Row): SchemaInfo['tables'][number] {
     ['Partition key', partitionKey],
     ['Primary key', primaryKey === sortingKey ? '' : primaryKey],
     ['TTL', timeToLive(String(createSql))],
-    ['Size on disk', isNothing(totalBytes) ? '' : sizeText(Number(totalBytes))],
+    ['Size on disk', isNothing(totalBytes) ? '' : storedSize(Number(totalBytes))],
   ]
   return {
     schema: String(schema),

@@ -4,7 +4,7 @@ import { DATA_FILE_KIND_LABEL, type DataFileKind } from '../../shared/data-files
 import type { Row } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo, SchemaTable } from '../../shared/schema/schema-info'
 import { madeNames } from '../made-names'
-import { sizeText } from '../size-text'
+import { storedSize } from '../stored-size'
 import type { Misfit } from './misfit'
 import { duckdbTypeName } from './type-name'
 
@@ -152,6 +152,6 @@ function detailsOf({ path, kind, sheet, bytes, linesAbove }: ViewSource): Schema
     { label: 'Format', value: DATA_FILE_KIND_LABEL[kind] },
     ...(sheet === undefined ? [] : [{ label: 'Sheet', value: sheet }]),
     ...(linesAbove ? [{ label: 'Lines above the table', value: `${linesAbove}, not read` }] : []),
-    ...(bytes === null ? [] : [{ label: 'File size', value: sizeText(bytes) }]),
+    ...(bytes === null ? [] : [{ label: 'File size', value: storedSize(bytes) }]),
   ]
 }

@@ -1,5 +1,6 @@
 // Reads a key for the key view: what it is, and one page of what it holds.
 
+import { byteSize } from '../../shared/byte-size'
 import { errorText } from '../../shared/errors/error-text'
 import type {
   RedisGetKeyOpts,
@@ -150,6 +151,6 @@ function tooLarge(sizeBytes: number): RedisTooLargeValue {
 }
 
 function binarySize(bytes: number): string {
-  const mebibytes = bytes / 1_048_576
-  return mebibytes < 1_024 ? `${mebibytes.toFixed(1)} MiB` : `${(mebibytes / 1_024).toFixed(2)} GiB`
+  const decimals = (_: number, unit: string) => (unit === 'GiB' ? 2 : 1)
+  return byteSize(bytes, { units: ['KiB', 'MiB', 'GiB'], decimals })
 }

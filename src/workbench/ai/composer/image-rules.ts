@@ -1,6 +1,7 @@
 // How an attached image is shrunk and stored, so that the model still reads it and the request stays small.
 
 import { AI_MAX_IMAGE_EDGE } from '../../../shared/ai/images'
+import { formatRoughBytes } from '../../base/format-bytes'
 import type { AttachedImage } from '../../store/ai/attached-image'
 
 const SMALL_PNG_BYTES = 256 * 1024
@@ -57,14 +58,8 @@ export function dataUrlBytes(url: string): number {
   return Math.floor((base64.length * 3) / 4) - padding
 }
 
-export function formatImageSize(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`
-  if (bytes < 1024 * 1024) return `${Math.round(bytes / 1024)} KB`
-  return `${(bytes / 1024 / 1024).toFixed(1)} MB`
-}
-
 /** "chart.png · 1568 × 980 · 412 KB" */
 export function imageLabel({ name, width, height, size, firstFrameOnly }: AttachedImage): string {
-  const parts = [name, `${width} × ${height}`, formatImageSize(size)]
+  const parts = [name, `${width} × ${height}`, formatRoughBytes(size)]
   return [...parts, ...(firstFrameOnly ? ['GIF: first frame only'] : [])].join(' · ')
 }

@@ -5,14 +5,9 @@ import {
   AI_TARGET_IMAGE_DATA_URL,
   isAiImageDataUrl,
 } from '../../../shared/ai/images'
+import { formatRoughBytes } from '../../base/format-bytes'
 import type { AttachedImage } from '../../store/ai/attached-image'
-import {
-  dataUrlBytes,
-  fitWithin,
-  formatImageSize,
-  hasTransparency,
-  pickFormat,
-} from './image-rules'
+import { dataUrlBytes, fitWithin, hasTransparency, pickFormat } from './image-rules'
 
 const JPEG_QUALITY = 0.85
 const MAX_PIXELS = 120_000_000 // decoded, they take four bytes each
@@ -54,7 +49,7 @@ export async function prepareImage(file: File): Promise<AttachedImage> {
   )
   const size = dataUrlBytes(dataUrl)
   if (dataUrl.length > AI_TARGET_IMAGE_DATA_URL || !isAiImageDataUrl(dataUrl)) {
-    const sizes = `${formatImageSize(size)}, limit ${formatImageSize(MAX_SENT_BYTES)}`
+    const sizes = `${formatRoughBytes(size)}, limit ${formatRoughBytes(MAX_SENT_BYTES)}`
     throw new Error(`Too large to send even after shrinking (${sizes}).`)
   }
   return {

@@ -1,5 +1,6 @@
 // Bytes as the texts in which they are stored, shown and typed: \x00ff, lines of hexadecimal pairs, base64.
 
+import { byteSize } from '../../../shared/byte-size'
 import { plural } from '../../../shared/plural'
 
 /** Longer values are shown in part and cannot be edited as text. */
@@ -50,9 +51,7 @@ export function formatHexView(bytes: Uint8Array): string {
 
 export function formatByteSize(count: number): string {
   if (count < 1024) return `${count} ${plural(count, 'byte')}`
-  return count < 1024 ** 2
-    ? `${(count / 1024).toFixed(1)} KB`
-    : `${(count / 1024 ** 2).toFixed(1)} MB`
+  return byteSize(count, { units: ['KB', 'MB'], decimals: () => 1 })
 }
 
 function bytesOfHex(digits: string): Uint8Array | undefined {

@@ -18,7 +18,7 @@ import { Choices, FormRow } from './form-row'
 import { FormBody, FormFooter, JobDialog, type JobDialogProps } from './job-dialog'
 import { JobLog } from './job-log'
 import { ParallelJobs, readJobs } from './parallel-jobs'
-import { sizeText } from './size-text'
+import { backupSize } from './backup-size'
 import { useToolCheck } from './tool-check'
 import { ToolStatus } from './tool-status'
 import { useDatabases } from './use-databases'
@@ -232,5 +232,5 @@ function BackupForm({
 
 function describeEnd({ ok, message, bytes }: JobEnd): string {
   if (!ok) return message ?? 'Backup failed.'
-  return bytes === undefined ? 'Backup finished.' : `Backup finished (${sizeText(bytes)}).`
+  return bytes === undefined ? 'Backup finished.' : `Backup finished (${backupSize(bytes)}).`
 }

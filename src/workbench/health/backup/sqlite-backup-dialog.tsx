@@ -18,7 +18,7 @@ import {
 } from '../../ui/dialog'
 import { Notice } from '../../ui/notice'
 import type { JobDialogProps } from './job-dialog'
-import { sizeText } from './size-text'
+import { backupSize } from './backup-size'
 
 type Copy =
   | { readonly state: 'idle' }
@@ -61,7 +61,7 @@ export function SqliteBackupDialog({ open, onOpenChange }: JobDialogProps) {
         </DialogHeader>
         {copy.state === 'done' && (
           <Notice>
-            Saved {sizeText(copy.bytes)} to{' '}
+            Saved {backupSize(copy.bytes)} to{' '}
             <span className="font-mono">{pathLabel(presenting, copy.filePath)}</span>.
           </Notice>
         )}

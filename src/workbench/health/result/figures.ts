@@ -1,16 +1,12 @@
 // Sizes, shares and times as the health screens write them.
 
+import { byteSize } from '../../../shared/byte-size'
+
 const UNITS = ['KiB', 'MiB', 'GiB', 'TiB', 'PiB']
 
 export function sizeText(bytes: number): string {
-  if (Math.abs(bytes) < 1024) return `${Math.round(bytes)} B`
-  let value = bytes / 1024
-  let unit = 0
-  while (Math.abs(value) >= 1024 && unit < UNITS.length - 1) {
-    value /= 1024
-    unit++
-  }
-  return `${value.toFixed(Math.abs(value) >= 100 ? 0 : 1)} ${UNITS[unit]}`
+  const decimals = (value: number) => (Math.abs(value) < 100 ? 1 : 0)
+  return byteSize(bytes, { units: UNITS, decimals })
 }
 
 export function countText(count: number): string {

@@ -1,5 +1,6 @@
 // How an element of a key is shown: a text as it is, bytes with escapes, and of a large one the beginning.
 
+import { byteSize } from '../../../shared/byte-size'
 import { escapeBytes } from '../../../shared/redis/escape-bytes'
 import type { RedisCell } from '../../../shared/redis/records'
 import { base64ToBytes } from '../../grid/cells/binary-text'
@@ -45,8 +46,5 @@ export function cellBytes(cell: RedisCell): Uint8Array {
 }
 
 function fmtSize(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`
-  return bytes < 1024 ** 2
-    ? `${(bytes / 1024).toFixed(1)} KiB`
-    : `${(bytes / 1024 ** 2).toFixed(1)} MiB`
+  return byteSize(bytes, { units: ['KiB', 'MiB'], decimals: () => 1 })
 }

@@ -4,7 +4,7 @@ import { Pill } from '../../ui/pill'
 import { Segmented } from '../../ui/segmented'
 import { Spinner } from '../../ui/spinner'
 import { ViewFooter } from '../../ui/view-footer'
-import { formatDuration } from '../time-texts'
+import { formatSeconds } from '../time-texts'
 import type { KeyViewModel } from './key-model'
 import { footerSummary } from './key-texts'
 import { StreamGroups } from './stream-groups'
@@ -54,7 +54,7 @@ export function KeyFooter(props: KeyFooterProps) {
       )}
       {typeof data?.idleSeconds === 'number' && (
         <span title="OBJECT IDLETIME" className="tabular-nums @max-[560px]/key:hidden">
-          idle {formatDuration(data.idleSeconds)}
+          idle {formatSeconds(data.idleSeconds)}
         </span>
       )}
       {data?.encoding && (

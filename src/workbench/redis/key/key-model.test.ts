@@ -3,7 +3,7 @@ import type { RedisCell, RedisKeyValue, RedisValueType } from '../../../shared/r
 import { cellNote, cellStart, cellText } from './cell-text'
 import { hexDump } from './hex-dump'
 import { buildModel, pageItems, type TableModel } from './key-model'
-import { footerSummary, sizeText } from './key-texts'
+import { footerSummary, keySize } from './key-texts'
 
 const modelOf = (type: RedisValueType, value: unknown) => {
   const data: RedisKeyValue = { key: 'k', type, ttlMs: null, value }
@@ -26,7 +26,7 @@ test('bytes and previews are shown, but only plain texts can be changed', () => 
     'hashDel',
     undefined,
   ])
-  expect([sizeText(hash), footerSummary(hash)]).toEqual(['1,234 fields', '3 of 1,234 fields'])
+  expect([keySize(hash), footerSummary(hash)]).toEqual(['1,234 fields', '3 of 1,234 fields'])
   expect([cellText(photo), cellStart(photo), cellNote(photo)]).toEqual([
     ...['\\xff\\x00\\"a', '\\xff\\x00\\"a'],
     'binary · 4 B',

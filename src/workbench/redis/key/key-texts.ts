@@ -10,7 +10,7 @@ export function pluralNoun(noun: string): string {
   return noun === 'entry' ? 'entries' : `${noun}s`
 }
 
-export function sizeText(model: KeyViewModel): string | undefined {
+export function keySize(model: KeyViewModel): string | undefined {
   switch (model.kind) {
     case 'table':
       return counted(model.total, model.noun, pluralNoun(model.noun))

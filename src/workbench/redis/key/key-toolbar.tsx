@@ -11,7 +11,7 @@ import { EditAction } from './editors/edit-action'
 import { TtlPopover } from './editors/ttl-popover'
 import { KeyMenu } from './key-menu'
 import { TYPE_LABEL, type KeyViewModel } from './key-model'
-import { sizeText } from './key-texts'
+import { keySize } from './key-texts'
 import type { ValueOp } from './use-careful-write'
 import type { KeyReading } from './use-key-reading'
 
@@ -42,7 +42,7 @@ export function KeyToolbar({
 }: KeyToolbarProps) {
   const { data, isLoading, load } = reading
   const name = typeableKey(keyName)
-  const size = model && sizeText(model)
+  const size = model && keySize(model)
   return (
     <ViewToolbar className="gap-1.5">
       <KeyRound className="text-fg-3" />

@@ -12,7 +12,7 @@ import { Spinner } from '../../ui/spinner'
 
 /** How many keys are listed, and the way to more of them. */
 export function KeysFooter() {
-  const count = useSession(countText)
+  const count = useSession(keyCountText)
   const cursor = useSession((session) => session.redisKeys?.cursor)
   const isScanning = useSession((session) => session.redisScanning)
   const isNarrowed = useSession(isFiltered)
@@ -58,7 +58,7 @@ function isFiltered({ redisMatch, redisTypeFilter }: ListState): boolean {
   return Boolean(redisMatch) || redisTypeFilter !== null
 }
 
-export function countText(state: ListState): string {
+export function keyCountText(state: ListState): string {
   const { redisKeys } = state
   return redisKeys ? listedText(state, redisKeys) + redisScope(state) : ''
 }

@@ -8,6 +8,7 @@ import type {
   ExportSaveResult,
 } from '../../../shared/exports/export-job'
 import { plural } from '../../../shared/plural'
+import { formatRoughBytes } from '../../base/format-bytes'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
 import { takePrimary } from '../../store/query/primary-requests'
@@ -103,11 +104,7 @@ export function describeExportProgress({
 }: Pick<ExportJob, 'rowCount' | 'bytesWritten'>): string {
   const rows = countRows(rowCount)
   if (bytesWritten <= 0) return rows
-  const megabytes = bytesWritten / 1_048_576
-  const size =
-    megabytes >= 1
-      ? `${megabytes.toFixed(1)} MB`
-      : `${Math.max(1, Math.round(bytesWritten / 1_024))} KB`
+  const size = formatRoughBytes(Math.max(1_024, bytesWritten))
   return `${rows} · ${size}`
 }
 

@@ -16,7 +16,7 @@ import { lazyNamed } from '../../ui/lazy-named'
 import { Spinner } from '../../ui/spinner'
 import { StatTile } from '../../ui/stat-tile'
 import { useCopied } from '../../ui/use-copied'
-import { formatMs } from '../../store/plans/plan-node'
+import { planTimeText } from '../../store/plans/plan-node'
 import { NoticeList } from '../notice-list'
 import { PlanTree } from './plan-tree'
 import type { ShownPlan } from '../../store/plans/read-plan'
@@ -133,9 +133,9 @@ function subtitle(writes: boolean, canAnalyze: boolean): string {
 function Timings({ planningMs, executionMs }: Extract<ShownPlan, { kind: 'steps' }>) {
   return (
     <div className="grid shrink-0 grid-cols-3 gap-2">
-      <StatTile label="Planning" value={formatMs(planningMs)} />
-      <StatTile label="Execution" value={formatMs(executionMs)} />
-      <StatTile label="Total" value={formatMs((planningMs ?? 0) + (executionMs ?? 0))} />
+      <StatTile label="Planning" value={planTimeText(planningMs)} />
+      <StatTile label="Execution" value={planTimeText(executionMs)} />
+      <StatTile label="Total" value={planTimeText((planningMs ?? 0) + (executionMs ?? 0))} />
     </div>
   )
 }

@@ -3,7 +3,7 @@ import { useState, type ReactNode } from 'react'
 import { Button } from '../../ui/button'
 import { cn } from '../../ui/cn'
 import {
-  formatMs,
+  planTimeText,
   isBadEstimate,
   longestStepMs,
   stepRows,
@@ -62,7 +62,7 @@ function Step({ node, longestMs }: { node: PlanNode; longestMs: number }) {
           </span>
           {timeMs !== undefined && (
             <span className="ml-auto shrink-0 pl-3 font-mono text-12 tabular-nums">
-              {formatMs(timeMs)}
+              {planTimeText(timeMs)}
             </span>
           )}
         </div>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formatMs, isBadEstimate, longestStepMs, stepRows, type PlanNode } from './plan-node'
+import { planTimeText, isBadEstimate, longestStepMs, stepRows, type PlanNode } from './plan-node'
 
 test.each<[string, PlanNode, object]>([
   [
@@ -34,5 +34,5 @@ test.each([
   [12.34, '12.3 ms'],
   [1234.5, '1.23 s'],
 ])('%s reads %s', (ms, text) => {
-  expect(formatMs(ms)).toBe(text)
+  expect(planTimeText(ms)).toBe(text)
 })

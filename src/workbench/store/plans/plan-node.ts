@@ -50,7 +50,7 @@ export function longestStepMs(node: PlanNode): number {
   return Math.max(stepTimeMs(node) ?? 0, ...(node.Plans ?? []).map(longestStepMs))
 }
 
-export function formatMs(ms: number | undefined): string {
+export function planTimeText(ms: number | undefined): string {
   if (ms === undefined) return '—'
   if (ms < 1) return `${ms.toFixed(2)} ms`
   return ms < 1_000 ? `${ms.toFixed(1)} ms` : `${(ms / 1_000).toFixed(2)} s`

@@ -63,7 +63,9 @@ function SchemaBrowser({ schema }: { schema: SchemaInfo }) {
   // switcher, and while searching, since the user may not know in which schema a table is.
   const listsAll = useSession(({ activeConfig }) => {
     const { engine, database } = activeConfig ?? {}
-    return engine === 'duckdb' || (!engineCaps(engine).schemaSwitcher && database === '')
+    if (engine === 'duckdb') return true
+    if (engineCaps(engine).schemaSwitcher) return false
+    return database === '' || (engine === 'clickhouse' && database === 'default') // the form's proposal
   })
   const withOtherSchemas = listsAll || search.trim() !== ''
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(

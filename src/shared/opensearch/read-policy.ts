@@ -88,7 +88,7 @@ function hasNoBody(body: unknown): boolean {
 }
 
 function isReadEndpoint(segments: readonly string[]): boolean {
-  if (ROOT_READ_POSTS.has(segments.join('/'))) return true
+  if (ROOT_READ_POSTS.has(segments.join('/')) || SIMULATES.test(segments.join('/'))) return true
   const [index = '', ...endpoint] = segments
   return isIndexExpression(index) && INDEX_READ_POSTS.has(endpoint.join('/'))
 }
@@ -159,12 +159,15 @@ const INDEX_READ_POSTS = new Set([
   '_search/template',
   '_msearch/template',
   '_mtermvectors',
+  '_rank_eval',
+  '_search/point_in_time',
 ])
 const ROOT_READ_POSTS = new Set([
   ...INDEX_READ_POSTS,
   '_search/scroll',
-  '_search/point_in_time',
   '_render/template',
+  '_ingest/pipeline/_simulate',
+  '_index_template/_simulate',
   '_plugins/_ppl',
   '_plugins/_sql/_explain',
   '_plugins/_ppl/_explain',
@@ -172,6 +175,10 @@ const ROOT_READ_POSTS = new Set([
   '_cluster/allocation/explain',
   '_plugins/_sql/close', // closes only what a read has opened
 ])
+
+/** Shows what a pipeline or a template would do. */
+const SIMULATES =
+  /^(?:_ingest\/pipeline\/[^_%/\s][^%/\s]*\/_simulate|_index_template\/_simulate(?:_index)?\/[^%/\s]+)$/
 
 // A DELETE of these only closes what a read has opened.
 const READ_DELETE_PATHS = new Set([

@@ -22,7 +22,10 @@ const ORDINARY = [
   `PUT ${INDEX}/_mappings?`,
   `PUT (?:${INDEX})?/_settings`,
   `(?:PUT|POST) ${INDEX}/_alias(?:es)?${ID}`,
-  `POST (?:${INDEX})?/(?:_refresh|_flush|_cache/clear|_open)`,
+  `POST (?:${INDEX})?/(?:_refresh|_flush|_forcemerge|_cache/clear|_open)`,
+  `(?:PUT|POST) ${INDEX}/(?:_clone|_split|_shrink)${INDEX}`, // into a new index
+  `POST ${INDEX}/_rollover(?:${INDEX})?`,
+  `POST /_tasks${ID}/_cancel`,
   `(?:PUT|POST) /(?:_index_template|_component_template|_template|_ingest/pipeline|_scripts)${ID}`,
   `(?:PUT|POST) /_snapshot${ID}(?:${ID})?`,
 ].map((pattern) => new RegExp(`^${pattern}$`))

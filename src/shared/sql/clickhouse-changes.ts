@@ -22,7 +22,7 @@ const HARMLESS_ACTION = new RegExp(
   `^(?:${[
     'add (?:column|index|projection|constraint|statistics)',
     'modify (?:setting|comment|order by|sample by)|reset setting|comment column',
-    String.raw`modify column (?:if exists )?\S+ comment`,
+    String.raw`modify column (?:if exists )?\S+ (?:comment|codec|default|settings|remove (?:default|comment|codec|settings))(?!.*\bttl\b)`,
     'materialize (?:index|projection|statistics)',
     'attach (?:partition|part)|freeze|fetch (?:partition|part)',
   ].join('|')})\\b`,

@@ -99,7 +99,7 @@ const HARMLESS_VARIABLE = new RegExp(
     'foreign_key_checks|unique_checks|optimizer_\\w+|\\w+_(?:timeout|buffer_size|cache_level|statement_time|execution_time)',
     'max_(?!binlog)\\w+|tmp_\\w+|cte_max_recursion_depth|group_concat_max_len|div_precision_increment|default_week_format',
     'rand_seed[12]|insert_id|last_insert_id|tx_isolation|transaction_isolation|eq_range_index_dive_limit|use_\\w+',
-    'range_alloc_block_size|query_\\w+|information_schema_stats_expiry|block_encryption_mode|old_mode',
+    'long_query_time|range_alloc_block_size|query_\\w+|information_schema_stats_expiry|block_encryption_mode|old_mode',
   ].join('|')})$`,
 )
 

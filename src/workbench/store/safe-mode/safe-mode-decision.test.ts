@@ -138,6 +138,7 @@ test.each([
   ...[
     'DETACH TABLE t',
     'ALTER TABLE t MODIFY TTL at + INTERVAL 1 DAY',
+    "ALTER TABLE t MODIFY COLUMN a COMMENT 'x' TTL at + INTERVAL 1 DAY",
     'OPTIMIZE TABLE t DEDUPLICATE',
   ],
   ...[
@@ -158,6 +159,7 @@ test.each([
     'CREATE TABLE t (id Int8) ORDER BY id',
   ],
   ...['ALTER TABLE t ADD COLUMN a Array(Int8) DEFAULT [1, 2], ADD INDEX i (a, b) TYPE minmax'],
+  ...['ALTER TABLE t MODIFY COLUMN a CODEC(ZSTD(3)), MODIFY COLUMN b REMOVE COMMENT'],
   ...[`ALTER TABLE "t" ON CLUSTER '{c}' MODIFY SETTING a = 1, b = 2`, 'OPTIMIZE TABLE t FINAL'],
   ...['SYSTEM FLUSH LOGS', 'SYSTEM DROP MARK CACHE', 'GRANT SELECT ON t TO ann', '-- nothing'],
 ])('on production ClickHouse, nobody is asked about %s', (sql) => {

@@ -25,7 +25,7 @@ function destroys(skeleton: string): boolean {
     case 'copy':
       return /\bfrom\b/.test(outsideParentheses(skeleton)) || has(CHANGE_WITHIN)
     case 'with':
-      return has(/\b(delete|update|merge|truncate)\b/)
+      return has(/(?<!\bfor (?:no key )?|\. ?)\b(delete|update|merge|truncate)\b/)
     case 'analyze': {
       const within = MARIADB_STATEMENT_WITHIN.exec(skeleton)?.[1]
       return within !== undefined && destroys(within)

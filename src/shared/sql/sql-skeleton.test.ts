@@ -62,6 +62,9 @@ test.each([
 })
 
 test.each([
+  ['WITH next AS (SELECT id FROM jobs FOR UPDATE SKIP LOCKED) SELECT * FROM next', false],
+  ['WITH x AS (SELECT a.update, a.delete FROM audit a) SELECT * FROM x', false],
+  ['WITH x AS (SELECT id FROM jobs FOR UPDATE) DELETE FROM jobs', true],
   ['DELETE FROM t WHERE id = 1', true],
   ['UPDATE t SET a = 1', true],
   ['UPDATE t SET a = 1 WHERE id = 2', false],

@@ -1,7 +1,9 @@
 // The lines that were typed into the Redis command line, as they outlive the window. Storage is not encrypted, so
 // those that hold a password stay out of it.
 
+import { sensitiveKindByName } from '../../../shared/masking/sensitive-name'
 import { looksLikeSecret } from '../../../shared/redaction/redact-secrets'
+import { isRedisReadCommand } from '../../../shared/redis/classify-redis-command'
 import { remember, remembered } from '../../base/page-storage'
 
 export const HISTORY_MAX = 500
@@ -30,7 +32,8 @@ export function holdsPassword(text: string): boolean {
 }
 
 function setsPassword(line: string): boolean {
-  const [name = '', second = '', ...rest] = line.toUpperCase().match(/[^\s"'\\]+/g) ?? []
+  const words = line.match(/[^\s"'\\]+/g) ?? []
+  const [name = '', second = '', ...rest] = words.map((word) => word.toUpperCase())
   switch (name) {
     case 'AUTH':
     case 'HELLO':
@@ -44,6 +47,11 @@ function setsPassword(line: string): boolean {
     case 'MIGRATE':
       return rest.some((word) => /^AUTH2?$/.test(word))
     default:
-      return false
+      // As in HSET user:1 password x. A name at the end has no value behind it.
+      return !isRedisReadCommand(words) && words.slice(1, -1).some(namesSecret)
   }
+}
+
+function namesSecret(word: string): boolean {
+  return /^(?:password|secret)$/.test(sensitiveKindByName(word) ?? '')
 }

@@ -279,11 +279,15 @@ test('the history outlives the window, without passwords', async () => {
     'SENTINEL SET main auth-pass x',
     '"MIGRATE" h 1 k 0 9 AUTH x',
     'GET a\nAUTH x',
+    'HSET user:1 password x',
+    'SET user:1:token x EX 9',
+    `SET user:1 '{"apiKey": "x"}'`,
   ]
-  for (const line of ['GET a', 'GET a', ...secret, 'CONFIG SET maxmemory 1']) {
+  const plain = ['HGET user:1 password', 'DEL user:1:token', 'SET user:1:name x']
+  for (const line of ['GET a', 'GET a', ...secret, ...plain, 'CONFIG SET maxmemory 1']) {
     tabs().pushHistory(line)
   }
-  expect(tabs().history).toEqual(['GET a', ...secret, 'CONFIG SET maxmemory 1'])
+  expect(tabs().history).toEqual(['GET a', ...secret, ...plain, 'CONFIG SET maxmemory 1'])
   const stored = storage.items.get('ketrel.redis.history.v1')
-  expect(JSON.parse(stored!)).toEqual(['GET a', 'CONFIG SET maxmemory 1'])
+  expect(JSON.parse(stored!)).toEqual(['GET a', ...plain, 'CONFIG SET maxmemory 1'])
 })

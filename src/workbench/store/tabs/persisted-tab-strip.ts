@@ -110,11 +110,12 @@ export function isPersistable(tab: WorkbenchTab, maxSqlChars = MAX_SQL_CHARS): b
   }
   const { kind, redisTyped = '', redisKey = '', redisChannel = '' } = tab
   const typed = [redisTyped, redisKey, redisChannel]
+  const isSecret = kind === 'redis-cli' ? holdsPassword : looksLikeSecret
   const isWorthIt = kind === 'redis-pubsub' || redisTyped.trim() !== ''
   return (
     isTypedKind(kind) &&
     isWorthIt &&
-    !typed.some((text) => text.length > maxSqlChars || holdsPassword(text))
+    !typed.some((text) => text.length > maxSqlChars || isSecret(text))
   )
 }
 

@@ -127,6 +127,7 @@ test.each([
   await page.getByLabel('Run anyway.').click()
   relay.loseNextCommit(lost, 'ALTER TABLE')
   await button('Apply').click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
   if (lost === 'commit') {
     await page.getByRole('alert').getByText('Nothing was changed.').waitFor()
     expect(await prices()).toEqual([{ price }])

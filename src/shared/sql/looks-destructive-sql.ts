@@ -21,7 +21,7 @@ function destroys(skeleton: string): boolean {
     case 'update':
       return !OWN_WHERE.test(outsideParentheses(skeleton))
     case 'alter':
-      return has(/\b(discard|drop|exchange|rename|truncate)\b/)
+      return has(/\b(discard|drop|exchange|rename|truncate)\b/) || mayChangeRows(skeleton)
     case 'copy':
       return /\bfrom\b/.test(outsideParentheses(skeleton)) || has(CHANGE_WITHIN)
     case 'with':
@@ -75,6 +75,25 @@ const HARMLESS = new RegExp(
     'analyse|vacuum|reindex|cluster|refresh|checkpoint|check|checksum|optimize|repair|cache',
     String.raw`attach|detach|install|load(?! (?:data|xml)\b.*\breplace\b)|pragma|export|import`,
   ].join('|')})\b`,
+)
+
+/**
+ * Whether an ALTER TABLE may write stored values anew. As whole numbers, 5.75 becomes 6 in every row, and another engine
+ * of MySQL may keep no rows at all.
+ */
+function mayChangeRows(skeleton: string): boolean {
+  const [table, actions] = outsideParentheses(skeleton).split(ALTERED_TABLE).slice(1)
+  return table !== undefined && !actions!.split(',').every((action) => KEEPS_ROWS.test(action))
+}
+
+const ALTERED_TABLE =
+  /^(alter (?:(?:online|ignore|foreign) )*table )(?:if exists )?(?:only )?[^\s.]+(?: ?\. ?[^\s.]+)* (?:\* )?(?:nowait |wait \d+ )?/
+const KEEPS_ROWS = new RegExp(
+  String.raw`^ *(?:${[
+    String.raw`alter (?:column )?\S+ (?:set (?!data\b)|reset|restart|add)|alter (?:index|check|constraint)`,
+    String.raw`set|reset|add|validate|enable|disable|force|no|inherit|of|not|owner|replica|cluster|attach|detach`,
+    'comment|auto_increment|order|algorithm|lock|default|row_format|analyze|check|optimize',
+  ].join('|')})\b|^ *$`,
 )
 
 /** A WHERE of the statement itself, and no column or label of this name. */

@@ -121,6 +121,9 @@ export const isDigit = (code: number) => kinds[code] === DIGIT
 export const isWordStart = (code: number) => (kinds[code]! & WORD_START) !== 0
 const isWordPart = (code: number) => (kinds[code]! & (WORD_START | DIGIT)) !== 0 || code === 0x24
 
+/** Whether the character begins no word, comment, string or quoted name on any engine. */
+export const standsAlone = (code: number) => (kinds[code]! & (WORD_START | OPENER)) === 0
+
 /** The end of the word that begins at `start`. */
 export function wordEnd(sql: string, start: number): number {
   let i = start + 1

@@ -1,7 +1,8 @@
 // Where does a SQL text name a variable, as :name, :'name' or $name? Strings, comments and quoted names
 // hold none, and neither do casts, slices and times such as 12:30.
 
-import { isWordStart, spanEnd, sqlReading, wordEnd } from '../../../shared/sql/sql-reading'
+import { SqlPieces } from '../../../shared/sql/sql-pieces'
+import { sqlReading } from '../../../shared/sql/sql-reading'
 
 export interface VariableOccurrence {
   readonly name: string
@@ -30,33 +31,22 @@ const reference =
 const endsValue = /[\w$'"`)\]\u0080-\uffff]/
 
 function scan(sql: string, engine: string | null | undefined) {
-  const reading = sqlReading(engine)
+  const pieces = new SqlPieces(sql, sqlReading(engine))
   const variables: VariableOccurrence[] = []
   let hasPositional = false
-  let i = 0
-  while (i < sql.length) {
-    const spanned = spanEnd(sql, i, reading)
-    if (spanned < 0) break
-    if (spanned > i) {
-      i = spanned
-      continue
-    }
-    if (isWordStart(sql.charCodeAt(i))) {
-      i = wordEnd(sql, i)
-      continue
-    }
-    reference.lastIndex = i
+  while (pieces.next()) {
+    const { kind, start } = pieces
+    if (kind !== 'other' || !':$'.includes(sql[start]!)) continue
+    reference.lastIndex = start
     const match = reference.exec(sql)
-    if (!match || (sql[i] === ':' && endsValue.test(sql[i - 1] ?? ''))) {
-      i += match?.[0].startsWith('::') ? match[0].length : 1
-      continue
-    }
+    if (!match) continue
+    const isCast = match[0].startsWith('::')
+    if (!isCast && sql[start] === ':' && endsValue.test(sql[start - 1] ?? '')) continue
+    pieces.end = reference.lastIndex
     const { colon, quoted, dollar } = match.groups ?? {}
     const name = colon ?? quoted ?? dollar
-    const end = reference.lastIndex
-    if (name !== undefined) variables.push({ name, start: i, end })
+    if (name !== undefined) variables.push({ name, start, end: pieces.end })
     else if (match[0].startsWith('$')) hasPositional = true
-    i = end
   }
   return { variables, hasPositional }
 }

@@ -1,10 +1,5 @@
-import {
-  isComment,
-  isWordStart,
-  spanEnd,
-  sqlReading,
-  wordEnd,
-} from '../../../shared/sql/sql-reading'
+import { SqlPieces } from '../../../shared/sql/sql-pieces'
+import { sqlReading } from '../../../shared/sql/sql-reading'
 
 /**
  * What another session of the server runs, or dots while others may be looking: it may name people and their data.
@@ -19,21 +14,13 @@ export function statementLabel(presenting: boolean, sql: string): string {
  */
 export function withoutTexts(presenting: boolean, sql: string): string {
   if (!presenting) return sql
-  const reading = sqlReading('postgres')
+  const pieces = new SqlPieces(sql, sqlReading('postgres'))
   let shown = ''
-  let i = 0
-  while (i < sql.length) {
-    const spanned = spanEnd(sql, i, reading)
-    const end = spanned < 0 ? sql.length : spanned // the statement may have been cut
-    if (end === i) {
-      const next = isWordStart(sql.charCodeAt(i)) ? wordEnd(sql, i) : i + 1
-      shown += sql.slice(i, next)
-      i = next
-      continue
-    }
-    if (sql[i] === '"') shown += sql.slice(i, end)
-    else shown += isComment(sql, i) ? '•••' : "'•••'"
-    i = end
+  while (pieces.next()) {
+    const { kind, start, end } = pieces
+    if (kind === 'comment') shown += '•••'
+    else if (kind === 'quoted' && sql[start] !== '"') shown += "'•••'"
+    else shown += sql.slice(start, end)
   }
   return shown
 }

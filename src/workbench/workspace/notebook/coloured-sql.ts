@@ -1,15 +1,8 @@
 // Splits a SQL text into pieces with the editor's colours, where there are too many texts for an editor each.
 
 import { isSqlEngine, type SqlEngine } from '../../../shared/engines/engine-caps'
-import {
-  isComment,
-  isDigit,
-  isWordStart,
-  spanEnd,
-  sqlReading,
-  wordEnd,
-  type SqlReading,
-} from '../../../shared/sql/sql-reading'
+import { SqlPieces } from '../../../shared/sql/sql-pieces'
+import { isDigit, sqlReading } from '../../../shared/sql/sql-reading'
 import { sqlWords } from '../../editor/sql-words'
 
 export interface ColouredPiece {
@@ -22,39 +15,34 @@ const LONG_TEXT = 20_000 // characters; colouring a longer one at each key would
 /** The pieces together are the whole text, blanks included. */
 export function colouredSql(sql: string, engine: string | null | undefined): ColouredPiece[] {
   if (sql.length > LONG_TEXT) return [{ text: sql, colour: undefined }]
-  const reading = sqlReading(engine)
   const keywords = keywordsOf(isSqlEngine(engine) ? engine : 'postgres')
-  const pieces: ColouredPiece[] = []
-  for (let start = 0; start < sql.length;) {
-    const { end, colour } = pieceAt(sql, start, reading, keywords)
-    const text = sql.slice(start, end)
-    const last = pieces.at(-1)
+  const coloured: ColouredPiece[] = []
+  const pieces = new SqlPieces(sql, sqlReading(engine))
+  while (pieces.next()) {
+    const text = sql.slice(pieces.start, pieces.end)
+    const colour = colourOf(pieces.kind, text, keywords)
+    const last = coloured.at(-1)
     if (last && last.colour === colour) last.text += text
-    else pieces.push({ text, colour })
-    start = end
+    else coloured.push({ text, colour })
   }
-  return pieces
+  return coloured
 }
 
-function pieceAt(
-  sql: string,
-  start: number,
-  reading: SqlReading,
+function colourOf(
+  kind: SqlPieces['kind'],
+  text: string,
   keywords: ReadonlySet<string>,
-): { end: number; colour: string | undefined } {
-  const spanned = spanEnd(sql, start, reading)
-  if (spanned !== start) {
-    const end = spanned < 0 ? sql.length : spanned // it may not be closed yet
-    if (isComment(sql, start)) return { end, colour: COMMENT }
-    return { end, colour: '"`['.includes(sql[start]!) ? undefined : STRING }
+): string | undefined {
+  switch (kind) {
+    case 'comment':
+      return COMMENT
+    case 'quoted':
+      return '"`['.includes(text[0]!) ? undefined : STRING
+    case 'word':
+      return keywords.has(text.toLowerCase()) ? KEYWORD : undefined
+    case 'other':
+      return isDigit(text.charCodeAt(0)) ? NUMBER : undefined
   }
-  const code = sql.charCodeAt(start)
-  if (isWordStart(code)) {
-    const end = wordEnd(sql, start)
-    const isKeyword = keywords.has(sql.slice(start, end).toLowerCase())
-    return { end, colour: isKeyword ? KEYWORD : undefined }
-  }
-  return { end: start + 1, colour: isDigit(code) ? NUMBER : undefined }
 }
 
 const KEYWORD = 'text-(--code-keyword)'

@@ -14,6 +14,7 @@ export interface SqlReading {
   readonly escapeStringsContinue: boolean // E'…', a new line and '…' are one string
   readonly backslashes: string // the quotes between which a backslash escapes
   readonly dollarBodies: boolean // $tag$ … $tag$
+  readonly backquotedNames: boolean // `name`
   readonly bracketedNames: boolean // [name]
   readonly wideBlanks: boolean // a no-break space separates words; elsewhere it is a letter
   readonly executedComments: boolean // /*! … */ holds code
@@ -31,6 +32,7 @@ const postgres: SqlReading = {
   escapeStringsContinue: true,
   backslashes: '',
   dollarBodies: true,
+  backquotedNames: true, // also for an engine that is not known
   bracketedNames: false,
   wideBlanks: false,
   executedComments: false,
@@ -150,6 +152,7 @@ export function spanEnd(sql: string, start: number, reading: SqlReading): number
     case "'":
     case '"':
     case '`':
+      if (code === 0x60 && !reading.backquotedNames) return start
       return quotedEnd(sql, start + 1, code, reading.backslashes.includes(sql[start]!))
     case '-':
       return startsLineComment(sql, start, reading) ? lineCommentEnd(sql, start, reading) : start

@@ -1,15 +1,8 @@
 // The tokens of one PostgreSQL statement, for finding its few keywords and names. The text is only ever
 // cut between tokens, so they end exactly where the server ends them.
 
-import {
-  isComment,
-  isDigit,
-  isSpace,
-  isWordStart,
-  spanEnd,
-  sqlReading,
-  wordEnd,
-} from './sql-reading'
+import { SqlPieces } from './sql-pieces'
+import { isDigit, sqlReading } from './sql-reading'
 
 export interface DmlToken {
   readonly type: 'word' | 'qident' | 'string' | 'punct' | 'other'
@@ -22,38 +15,32 @@ export interface DmlToken {
 
 /** Null when something never closes. */
 export function tokenize(sql: string): DmlToken[] | null {
-  const reading = sqlReading('postgres')
+  const pieces = new SqlPieces(sql, { ...sqlReading('postgres'), backquotedNames: false })
   const tokens: DmlToken[] = []
   let depth = 0
-  let i = 0
-  while (i < sql.length) {
-    const code = sql.charCodeAt(i)
-    if (isSpace(code)) {
-      i++
-      continue
-    }
-    const char = sql[i]!
-    const end = char === '`' ? i : spanEnd(sql, i, reading)
-    if (end < 0) return null
-    if (end > i) {
-      if (!isComment(sql, i)) add(char === '"' ? 'qident' : 'string', end)
-      i = end
-    } else if (isWordStart(code)) i = add('word', wordEnd(sql, i))
-    else if (char === '$') i = add('other', digitsEnd(sql, i + 1))
-    else if (isDigit(code)) i = add('other', numberEnd(sql, i))
+  while (pieces.nextBehindBlanks()) {
+    const { kind, start, end } = pieces
+    const char = sql[start]!
+    if (pieces.isOpen) return null
+    if (kind === 'comment') continue
+    if (kind === 'word') add('word', end)
+    else if (kind === 'quoted') add(char === '"' ? 'qident' : 'string', end)
+    else if (char === '$') add('other', digitsEnd(sql, end))
+    else if (isDigit(sql.charCodeAt(start))) add('other', numberEnd(sql, start))
     else {
       if (char === ')' && --depth < 0) return null
-      i = add('punct', i + 1)
+      add('punct', end)
       if (char === '(') depth++
     }
   }
   return depth === 0 ? tokens : null
 
-  function add(type: DmlToken['type'], end: number): number {
-    const text = sql.slice(i, end)
+  function add(type: DmlToken['type'], end: number): void {
+    const { start } = pieces
+    const text = sql.slice(start, end)
     const lower = type === 'word' ? text.toLowerCase() : text
-    tokens.push({ type, text, lower, start: i, end, depth })
-    return end
+    tokens.push({ type, text, lower, start, end, depth })
+    pieces.end = end
   }
 }
 

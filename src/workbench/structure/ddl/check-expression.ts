@@ -1,14 +1,8 @@
 // Is this text a single SQL expression? Behind its end, a statement could go on with others.
 
 import { DdlError } from '../../../shared/sql/postgres-names'
-import {
-  isComment,
-  isWordStart,
-  spanEnd,
-  sqlReading,
-  startsEscapeString,
-  wordEnd,
-} from '../../../shared/sql/sql-reading'
+import { SqlPieces } from '../../../shared/sql/sql-pieces'
+import { sqlReading, startsEscapeString } from '../../../shared/sql/sql-reading'
 
 /** Returns the trimmed expression, or throws a `DdlError` whose message begins with `what`. */
 export function checkExpression(text: string, what = 'Expression'): string {
@@ -18,19 +12,17 @@ export function checkExpression(text: string, what = 'Expression'): string {
   if (sql.includes('\0')) throw refusal('contains a NUL character')
 
   const open: string[] = [] // the brackets that are still open
-  let i = 0
-  while (i < sql.length) {
-    const char = sql[i]!
-    const end = char === '`' ? i : spanEnd(sql, i, POSTGRES)
-    if (end !== i) {
-      if (isComment(sql, i)) throw refusal('must not contain comments')
-      if (end < 0) throw refusal(UNCLOSED[char] ?? UNCLOSED["'"]!)
-      if (startsEscapeString(sql, i) && ESCAPED_QUOTE.test(sql.slice(i, end))) {
+  const pieces = new SqlPieces(sql, POSTGRES)
+  while (pieces.next()) {
+    const { kind, start, end } = pieces
+    const char = sql[start]!
+    if (kind === 'comment') throw refusal('must not contain comments')
+    if (kind === 'quoted') {
+      if (pieces.isOpen) throw refusal(UNCLOSED[char] ?? UNCLOSED["'"]!)
+      if (startsEscapeString(sql, start) && ESCAPED_QUOTE.test(sql.slice(start, end))) {
         throw refusal(UNCLOSED["'"]!)
       }
-      i = end
-    } else if (isWordStart(sql.charCodeAt(i))) i = wordEnd(sql, i)
-    else {
+    } else if (kind === 'other') {
       if (char === ';') throw refusal('must be a single expression (no ";")')
       if (char === ',' && open.length === 0) {
         throw refusal('must be a single expression (no "," outside brackets)')
@@ -39,14 +31,13 @@ export function checkExpression(text: string, what = 'Expression'): string {
       if ((char === ')' && open.pop() !== '(') || (char === ']' && open.pop() !== '[')) {
         throw refusal(UNBALANCED)
       }
-      i++
     }
   }
   if (open.length > 0) throw refusal(UNBALANCED)
   return sql
 }
 
-const POSTGRES = sqlReading('postgres')
+const POSTGRES = { ...sqlReading('postgres'), backquotedNames: false }
 const UNBALANCED = 'has unbalanced parentheses'
 const UNCLOSED: Readonly<Record<string, string>> = {
   "'": 'has an unclosed string',

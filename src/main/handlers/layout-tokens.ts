@@ -2,16 +2,8 @@
 // Blanks do not count, except where a server reads something else without them.
 
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
-import {
-  isComment,
-  isDigit,
-  isExecutedComment,
-  isSpace,
-  isWordStart,
-  spanEnd,
-  sqlReading,
-  wordEnd,
-} from '../../shared/sql/sql-reading'
+import { SqlPieces } from '../../shared/sql/sql-pieces'
+import { isDigit, isExecutedComment, sqlReading } from '../../shared/sql/sql-reading'
 
 export interface LayoutToken {
   readonly kind: 'word' | 'quoted' | 'comment' | 'other'
@@ -23,24 +15,23 @@ export interface LayoutToken {
 /** Undefined when something never closes. */
 export function layoutTokens(sql: string, engine: ConnectionEngine): LayoutToken[] | undefined {
   const reading = sqlReading(engine)
+  const pieces = new SqlPieces(sql, reading)
   const tokens: LayoutToken[] = []
   let gapStart = 0
-  let i = 0
-  const add = (kind: LayoutToken['kind'], end: number) => {
-    tokens.push({ kind, text: sql.slice(i, end), start: i, gap: sql.slice(gapStart, i) })
-    gapStart = i = end
-  }
-  while (i < sql.length) {
-    const code = sql.charCodeAt(i)
-    const end = spanEnd(sql, i, reading)
-    if (end < 0) return undefined
-    if (end > i) {
-      const isRemark = isComment(sql, i) && !isExecutedComment(sql, i, reading)
-      add(isRemark ? 'comment' : 'quoted', end)
-    } else if (isSpace(code)) i++
-    else if (isWordStart(code)) add('word', wordEnd(sql, i))
-    else if (isDigit(code) || startsFraction(i)) add('other', numberEnd(sql, i))
-    else add('other', i + operatorLength(sql, i, engine))
+  while (pieces.nextBehindBlanks()) {
+    const { kind, start } = pieces
+    if (pieces.isOpen) return undefined
+    if (kind === 'other') {
+      const isNumber = isDigit(sql.charCodeAt(start)) || startsFraction(start)
+      pieces.end = isNumber ? numberEnd(sql, start) : start + operatorLength(sql, start, engine)
+    }
+    tokens.push({
+      kind: kind === 'comment' && isExecutedComment(sql, start, reading) ? 'quoted' : kind,
+      text: sql.slice(start, pieces.end),
+      start,
+      gap: sql.slice(gapStart, start),
+    })
+    gapStart = pieces.end
   }
   return tokens
 

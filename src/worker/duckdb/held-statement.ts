@@ -1,6 +1,7 @@
 // Which statement does an EXPLAIN or a PREPARE hold? What it may not do by itself it may not do there.
 
-import { codeStart, isWordStart, spanEnd, sqlReading, wordEnd } from '../../shared/sql/sql-reading'
+import { SqlPieces } from '../../shared/sql/sql-pieces'
+import { codeStart, sqlReading } from '../../shared/sql/sql-reading'
 
 const reading = sqlReading('duckdb')
 const startsQuery =
@@ -40,19 +41,13 @@ function nextToken(sql: string): { readonly token: string; readonly rest: string
 }
 
 function tokenEnd(sql: string, start: number): number {
+  const pieces = new SqlPieces(sql, reading, start)
   let depth = 0
-  let i = start
-  while (i < sql.length) {
-    const end = spanEnd(sql, i, reading)
-    if (end < 0) return sql.length
-    if (end > i) i = end
-    else if (isWordStart(sql.charCodeAt(i))) i = wordEnd(sql, i)
-    else {
-      if (sql[i] === '(') depth++
-      if (sql[i] === ')') depth--
-      i++
-    }
-    if (depth <= 0) return i
+  while (pieces.next()) {
+    const char = sql[pieces.start]
+    if (char === '(') depth++
+    if (char === ')') depth--
+    if (depth <= 0) return pieces.end
   }
   return sql.length
 }

@@ -1,13 +1,8 @@
 // A SQL file may change settings of the session, and most dumps do. They hold for the file's own statements,
 // and must be gone when the user goes on working in the same session.
 
-import {
-  codeStart,
-  isWordStart,
-  spanEnd,
-  sqlReading,
-  wordEnd,
-} from '../../../shared/sql/sql-reading'
+import { SqlPieces } from '../../../shared/sql/sql-pieces'
+import { codeStart, sqlReading } from '../../../shared/sql/sql-reading'
 
 /** The statement with its settings limited to the transaction. */
 export function withLocalSettings(statement: string): string {
@@ -41,23 +36,16 @@ const SET_CONFIG_CALL =
 
 /** Changes only real calls: in a string or a comment, the same words may mean anything. */
 function withLocalSetConfig(code: string): string {
-  const reading = sqlReading('postgres')
+  const pieces = new SqlPieces(code, sqlReading('postgres'))
   let out = ''
   let copied = 0
-  let i = 0
-  while (i < code.length) {
-    const end = spanEnd(code, i, reading)
-    if (end !== i) {
-      i = end < 0 ? code.length : end
-    } else if (isWordStart(code.charCodeAt(i))) {
-      SET_CONFIG_CALL.lastIndex = i
-      const call = SET_CONFIG_CALL.exec(code)
-      if (call) {
-        out += `${code.slice(copied, i)}${call[1]}true`
-        copied = SET_CONFIG_CALL.lastIndex
-      }
-      i = call ? copied : wordEnd(code, i)
-    } else i++
+  while (pieces.next()) {
+    if (pieces.kind !== 'word') continue
+    SET_CONFIG_CALL.lastIndex = pieces.start
+    const call = SET_CONFIG_CALL.exec(code)
+    if (!call) continue
+    out += `${code.slice(copied, pieces.start)}${call[1]}true`
+    copied = pieces.end = SET_CONFIG_CALL.lastIndex
   }
   return out + code.slice(copied)
 }

@@ -1,7 +1,8 @@
 // Masks the passwords in ClickHouse's functions and engines that read other servers. No word says
 // which argument is the password, so it is found by its place.
 
-import { spanEnd, sqlReading } from '../sql/sql-reading'
+import { SqlPieces } from '../sql/sql-pieces'
+import { sqlReading } from '../sql/sql-reading'
 import { writeMask, type Mask } from './mask'
 
 interface Argument {
@@ -63,20 +64,23 @@ function isText(argument: Argument | undefined): boolean {
 function argumentsAt(sql: string, open: number): Argument[] {
   const args: Argument[] = []
   const end = Math.min(sql.length, open + LONGEST_CALL)
+  const pieces = new SqlPieces(sql, CLICKHOUSE, open)
   let start = open
   let depth = 0
-  for (let at = open; ;) {
-    const char = sql[at]
-    if (at >= end || (depth === 0 && (char === ',' || char === ')'))) {
-      const text = sql.slice(start, at)
-      args.push({ start: at - text.trimStart().length, text: text.trim() })
-      if (at >= end || char === ')') return args
-      start = ++at
-      continue
-    }
-    if (char === '(') depth++
+  while (pieces.next() && pieces.start < end) {
+    const char = sql[pieces.start]
+    if (depth === 0 && (char === ',' || char === ')')) {
+      add(pieces.start)
+      if (char === ')') return args
+      start = pieces.end
+    } else if (char === '(') depth++
     else if (char === ')') depth--
-    const spanned = spanEnd(sql, at, CLICKHOUSE)
-    at = spanned < 0 ? end : Math.min(Math.max(spanned, at + 1), end)
+  }
+  add(end)
+  return args
+
+  function add(argumentEnd: number): void {
+    const text = sql.slice(start, argumentEnd)
+    args.push({ start: argumentEnd - text.trimStart().length, text: text.trim() })
   }
 }

@@ -81,6 +81,10 @@ test.each([
     "INSERT INTO FUNCTION s3('https://b/f.csv', 'AKIA', '***', 'CSV') SELECT 1",
   ],
   [
+    "SELECT * FROM mysql('h:1', db$$1, 't', 'user', 'x')",
+    "SELECT * FROM mysql('h:1', db$$1, 't', 'user', '***')",
+  ],
+  [
     "SELECT * FROM s3('https://b/f.csv', 'CSV', 'id UInt32, name String')",
     "SELECT * FROM s3('https://b/f.csv', 'CSV', 'id UInt32, name String')",
   ],

@@ -10,7 +10,8 @@ import {
   type QueryResult,
 } from '../results/query-result'
 import { isReservedWord } from '../sql/reserved-words'
-import { isComment, isWordStart, spanEnd, sqlReading, wordEnd } from '../sql/sql-reading'
+import { SqlPieces } from '../sql/sql-pieces'
+import { sqlReading } from '../sql/sql-reading'
 
 /** What a statement uses of the database, as far as it was looked up. */
 export interface UsedObjects {
@@ -106,28 +107,22 @@ interface Token {
 }
 
 function tokensOf(sql: string, engine: string | undefined): Token[] {
-  const reading = sqlReading(engine)
+  const pieces = new SqlPieces(sql, sqlReading(engine))
   const tokens: Token[] = []
   let depth = 0
-  for (let i = 0; i < sql.length;) {
-    const end = spanEnd(sql, i, reading)
-    if (end !== i) {
-      const next = end < 0 ? sql.length : end
-      const isName = /["`[“]/.test(sql[i]!) && !(engine === 'mysql' && sql[i] === '"')
+  while (pieces.next()) {
+    const { kind, start, end } = pieces
+    const text = sql.slice(start, end)
+    if (kind === 'quoted') {
+      const isName = /^["`[“]/.test(text) && !(engine === 'mysql' && text.startsWith('"'))
       // A string may be an alias too.
-      if (!isComment(sql, i)) add(isName ? '"' : "'", sql.slice(i + 1, next - 1))
-      i = next
-    } else if (isWordStart(sql.charCodeAt(i))) {
-      const next = wordEnd(sql, i)
-      const word = sql.slice(i, next)
-      if (word.trim() !== '') add('', word)
-      i = next
-    } else {
-      const char = sql[i++]!
-      if (/\s/.test(char)) continue
-      if (char === ')' || char === ']') depth--
-      tokens.push({ text: char, word: '', depth })
-      if (char === '(' || char === '[') depth++
+      add(isName ? '"' : "'", text.slice(1, -1))
+    } else if (kind === 'word') {
+      if (text.trim() !== '') add('', text)
+    } else if (kind === 'other' && !/\s/.test(text)) {
+      if (text === ')' || text === ']') depth--
+      tokens.push({ text, word: '', depth })
+      if (text === '(' || text === '[') depth++
     }
   }
   return tokens

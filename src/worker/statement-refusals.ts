@@ -1,5 +1,7 @@
-// What a driver answers to a statement that it will not run or that was stopped, worded alike for every
-// engine: the page tells a cancelled statement from a failed one by these words.
+// What does the user read when a driver will not run a statement, or when one was stopped? It is worded here, so
+// that it is the same for every engine.
+
+import { errorWithCode, type ErrorCode } from '../shared/errors/error-code'
 
 export const CANCELLED_BY_USER = 'canceling statement due to user request'
 export const STOPPED_BY_TIMEOUT = 'canceling statement due to statement timeout'
@@ -18,6 +20,17 @@ export const READ_ONLY_SWITCHED_MESSAGE =
   'Read-only connection: this transaction was switched to read-write, so it has been rolled back.'
 export const READ_ONLY_WROTE_MESSAGE =
   'Read-only connection: this statement changes the database, so its transaction has been rolled back.'
+
+const STOP_CODES: Readonly<Record<string, ErrorCode>> = {
+  [CANCELLED_BY_USER]: 'STATEMENT_CANCELLED',
+  [STOPPED_BY_TIMEOUT]: 'STATEMENT_TIMED_OUT',
+}
+
+/** The error of a statement that was stopped for one of the reasons above, or for another one. */
+export function stoppedError(reason: string, cause?: unknown): Error {
+  const code = STOP_CODES[reason]
+  return code ? errorWithCode(code, reason, { cause }) : new Error(reason, { cause })
+}
 
 export type PreparedWrite = 'edit batch' | 'Safe Run' | 'structure change' | 'import'
 

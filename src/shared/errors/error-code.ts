@@ -2,12 +2,15 @@
 // free to improve. It stands in the error's `code`, where systems and servers put theirs, and reaches every process.
 
 const ERROR_CODES = [
+  'EDITS_UNDONE', // the staged edits of a grid: none of them is saved
   'EXPORT_CANCELLED',
   'REQUEST_CANCELLED', // of OpenSearch
   'REQUEST_TIMED_OUT',
   'RUN_HELD_BACK', // by the page, until the user has decided about a Safe Run
   'SAFE_RUN_PENDING', // it holds the session until then
   'SAFE_RUN_STILL_OPEN', // a decision was refused, and the run waits for another one
+  'STATEMENT_CANCELLED',
+  'STATEMENT_TIMED_OUT',
 
   // Why a connect failed, where no server, client or system says it by a code of its own:
   'BOOTSTRAP_FAILED',

@@ -13,7 +13,7 @@ import {
 } from '../../shared/sql/clickhouse-reads'
 import type { ExportBatch } from '../driver'
 import { answerInTime, NO_ANSWER } from '../patient-connect'
-import { CANCELLED_BY_USER, ONLY_READS_HERE } from '../statement-refusals'
+import { CANCELLED_BY_USER, ONLY_READS_HERE, stoppedError } from '../statement-refusals'
 import { ACCOUNT_SETTINGS, readAccountSettings, type AccountSettings } from './account-settings'
 import { createClickhouseClient } from './client'
 import { friendlyError } from './errors'
@@ -152,9 +152,7 @@ export class ClickhouseConnection {
         stream.destroy()
       }
     } catch (error) {
-      const reason = signal.aborted
-        ? new Error(CANCELLED_BY_USER, { cause: error })
-        : friendlyError(error)
+      const reason = signal.aborted ? stoppedError(CANCELLED_BY_USER, error) : friendlyError(error)
       const isToldToStop = (await running.isToldToStop) ?? true
       throw stoppedStatement(reason, { sql, changes: !returnsClickhouseRows(sql), isToldToStop })
     } finally {

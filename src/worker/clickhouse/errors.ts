@@ -1,19 +1,20 @@
 // ClickHouse's failures in the words that all engines share.
 
-import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT } from '../statement-refusals'
+import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT, stoppedError } from '../statement-refusals'
 
 const TIMEOUT_EXCEEDED = '159'
 const QUERY_WAS_CANCELLED = '394'
 const LONGEST_MESSAGE = 2_000
 
+/** The client's own time-out has no code, nor has an error that the server wrote into its output. */
 export function friendlyError(error: unknown): unknown {
   if (!(error instanceof Error)) return error
   const { message, code } = error as Error & { code?: unknown }
   if (code === TIMEOUT_EXCEEDED || /^timeout exceeded/i.test(message)) {
-    return new Error(STOPPED_BY_TIMEOUT, { cause: error })
+    return stoppedError(STOPPED_BY_TIMEOUT, error)
   }
   if (code === QUERY_WAS_CANCELLED || /QUERY_WAS_CANCELLED|query was cancelled/i.test(message)) {
-    return new Error(CANCELLED_BY_USER, { cause: error })
+    return stoppedError(CANCELLED_BY_USER, error)
   }
   return error
 }

@@ -1,10 +1,10 @@
 // What became of a statement that was stopped? Nothing is rolled back here, and a change of stored rows goes on
 // in the background, whoever waits for it.
 
+import { hasCode } from '../../shared/errors/error-code'
 import { withNotices } from '../../shared/errors/failure-notices'
 import { errorWithLoss } from '../../shared/errors/loss'
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
-import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT } from '../statement-refusals'
 
 const GOES_ON = {
   severity: 'WARNING',
@@ -19,10 +19,10 @@ export function stoppedStatement(
   error: unknown,
   { sql, changes, isToldToStop }: { sql: string; changes: boolean; isToldToStop: boolean },
 ): unknown {
-  const message = error instanceof Error ? error.message : undefined
-  if (message !== CANCELLED_BY_USER && message !== STOPPED_BY_TIMEOUT) return error
+  const isCancelled = hasCode(error, 'STATEMENT_CANCELLED')
+  if (!isCancelled && !hasCode(error, 'STATEMENT_TIMED_OUT')) return error
   if (!changes) return isToldToStop ? error : withNotices(error, [GOES_ON])
-  const reason = message === CANCELLED_BY_USER ? 'Cancelled.' : 'The time limit was reached.'
+  const reason = isCancelled ? 'Cancelled.' : 'The time limit was reached.'
   const left = background(sql) ?? (isToldToStop ? whatIsLeft(sql) : GOES_ON.message)
   return errorWithLoss(`${reason} ${left}`, 'maybe-applied', { cause: error })
 }

@@ -10,7 +10,7 @@ import { errorText } from '../../shared/errors/error-text'
 import type { TxnState } from '../../shared/history/txn-state'
 import type { Row } from '../../shared/results/query-result'
 import { leadingKeyword, sqlSkeleton } from '../../shared/sql/sql-skeleton'
-import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT } from '../statement-refusals'
+import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT, stoppedError } from '../statement-refusals'
 import { readCell, type ReadCell } from './cells'
 import type { ServerSide } from './leftover-session'
 import { Statement } from './statement'
@@ -215,10 +215,10 @@ export class MysqlSession {
       if (failure instanceof ConnectionLostError) return failure
     }
     if (OUT_OF_TIME.includes(info?.errno ?? 0)) {
-      return new Error(STOPPED_BY_TIMEOUT, { cause: error })
+      return stoppedError(STOPPED_BY_TIMEOUT, error)
     }
     const isOurs = info?.errno === INTERRUPTED && this.isCancelled
-    return isOurs ? new Error(CANCELLED_BY_USER, { cause: error }) : error
+    return isOurs ? stoppedError(CANCELLED_BY_USER, error) : error
   }
 }
 

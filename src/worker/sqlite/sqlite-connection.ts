@@ -18,6 +18,7 @@ import {
   EXPORT_NEEDS_ROWS,
   ONLY_READS_HERE,
   PARAMS_NEED_ONE_STATEMENT,
+  stoppedError,
 } from '../statement-refusals'
 import {
   exportedSqliteCell,
@@ -274,7 +275,7 @@ export class SqliteConnection {
     // Messages are read between two turns, and the first may be the rest of the current one.
     await nextTurn()
     await nextTurn()
-    if (this.stopReason !== undefined) throw new Error(this.stopReason)
+    if (this.stopReason !== undefined) throw stoppedError(this.stopReason)
   }
 
   async #readBounded(
@@ -322,7 +323,7 @@ export class SqliteConnection {
       bytes = 0
       await nextTurn() // lets a cancel arrive
       // By its first row a write has changed all that it will, and stopping would keep that.
-      if (statement.readonly && this.stopReason !== undefined) throw new Error(this.stopReason)
+      if (statement.readonly && this.stopReason !== undefined) throw stoppedError(this.stopReason)
     }
     if (!columns || rows.length > 0) yield { columns: columns ?? columnsOf(statement), rows }
   }

@@ -1,5 +1,6 @@
 // Why could a check not run? In two or three words, for the badge beside its title.
 
+import { errorInfoOf } from '../../../shared/errors/error-info'
 import { errorText } from '../../../shared/errors/error-text'
 
 export type HealthErrorKind = 'privilege' | 'missing' | 'timeout' | 'other'
@@ -10,7 +11,10 @@ export interface HealthError {
   readonly message: string // the server's own words
 }
 
-// The first rule that matches counts. Missing rights come first, since their messages may also contain words
+/** How PostgreSQL and we ourselves say that a statement took too long, or was stopped. */
+const STOPPED = ['57014', 'STATEMENT_CANCELLED', 'STATEMENT_TIMED_OUT', 'REQUEST_TIMED_OUT']
+
+// What the servers say, since they have no codes in common. The first rule that matches counts. Missing rights come first, since their messages may also contain words
 // of the later rules.
 const RULES: readonly [RegExp, HealthErrorKind, badge: string][] = [
   [
@@ -39,6 +43,9 @@ const RULES: readonly [RegExp, HealthErrorKind, badge: string][] = [
 
 export function classifyHealthError(error: unknown): HealthError {
   const message = errorText(error).trim()
+  if (STOPPED.includes(errorInfoOf(error)?.code ?? '')) {
+    return { kind: 'timeout', badge: 'timed out', message }
+  }
   const [, kind, badge] = RULES.find(([words]) => words.test(message)) ?? [/./, 'other', 'failed']
   return { kind, badge, message }
 }

@@ -72,8 +72,10 @@ export class ApplicationSocket {
     }
     this.#waiting.delete(frame.id)
     if (frame.kind === 'failure') {
-      const { message, code, loss, notices } = frame
-      const failure = Object.assign(errorWithLoss(message, loss), code !== undefined && { code })
+      const { message, code, editIndex, loss, notices } = frame
+      const failure = errorWithLoss(message, loss)
+      if (code !== undefined) Object.assign(failure, { code })
+      if (editIndex !== undefined) Object.assign(failure, { editIndex })
       return reject(withNotices(failure, notices))
     }
     resolve(rowsAhead.length > 0 ? withRowsAhead(frame.value, rowsAhead) : frame.value)

@@ -3,6 +3,7 @@
 
 import type { EditBatchAnswer, EditConflict } from '../shared/edits/edit-batch'
 import { ConnectionLostError } from '../shared/errors/connection-lost'
+import { errorWithCode, type ErrorCode } from '../shared/errors/error-code'
 import { NOTHING_SAVED } from '../shared/errors/may-have-committed'
 import type { TxnState } from '../shared/history/txn-state'
 import type { Row } from '../shared/results/query-result'
@@ -71,12 +72,13 @@ async function attempt(
     try {
       await undo()
       const remains = error instanceof EditError && (await whatRemains(session, edits, done))
-      if (remains) return { ...remains, failure: { index: error.index, message: error.problem } }
+      if (remains)
+        return { ...remains, failure: { index: error.editIndex, message: error.problem } }
     } catch {
       // The connection is gone, and the edits with it; the first error says why.
     }
     const isStopped = session.isCancelled() && !(error instanceof ConnectionLostError)
-    throw isStopped ? new Error(`${COMMIT_CANCELLED} ${NOTHING_SAVED}`, { cause: error }) : error
+    throw isStopped ? commitCancelled(error) : error
   }
   await undo()
   return (await whatRemains(session, edits, done)) ?? { applied: 0, conflicts: done.conflicts }
@@ -112,7 +114,11 @@ export function isDuplicateKeyError(error: unknown): boolean {
   )
 }
 
-export const COMMIT_CANCELLED = 'The commit was cancelled.'
+const COMMIT_CANCELLED = 'The commit was cancelled.'
+
+export function commitCancelled(cause: unknown): Error {
+  return errorWithCode('EDITS_UNDONE', `${COMMIT_CANCELLED} ${NOTHING_SAVED}`, { cause })
+}
 
 const inTransaction = { begin: 'BEGIN', keep: ['COMMIT'], undo: ['ROLLBACK'] }
 const inSavepoint = {
@@ -217,8 +223,9 @@ const gone: RunResult = { changed: 1, rows: [] }
 export class ReturningRefusedError extends Error {}
 
 class EditError extends Error {
+  readonly code = 'EDITS_UNDONE' satisfies ErrorCode
   constructor(
-    readonly index: number,
+    readonly editIndex: number,
     readonly problem: string,
     cause?: unknown,
   ) {

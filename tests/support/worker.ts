@@ -34,6 +34,14 @@ export class WorkerRequestError extends Error {
     super(reply.message)
   }
 
+  get code(): string | undefined {
+    return this.reply.info?.code
+  }
+
+  get editIndex(): number | undefined {
+    return this.reply.info?.editIndex
+  }
+
   /** What the page would learn about the loss, beside the message. */
   get loss(): Loss | undefined {
     return lossOf(workerFailure(this.reply))

@@ -157,7 +157,7 @@ export class PageSocket {
       const value = await this.service.request(channel, args, sendAhead)
       send({ kind: 'answer', id, value: sendRowsAhead(value, sendAhead) })
     } catch (error) {
-      const code = errorInfoOf(error)?.code
+      const { code, editIndex } = errorInfoOf(error) ?? {}
       const loss = lossOf(error)
       const notices = noticesOf(error)
       send({
@@ -165,6 +165,7 @@ export class PageSocket {
         id,
         message: errorText(error),
         ...(code !== undefined && { code }),
+        ...(editIndex !== undefined && { editIndex }),
         ...(loss && { loss }),
         ...(notices.length > 0 && { notices }),
       })

@@ -17,6 +17,7 @@ export type AppFrame =
       id: number
       message: string
       code?: string // by which errors are told apart: ours, the server's or the system's
+      editIndex?: number // which of a batch of edits failed
       loss?: Loss
       notices?: readonly PgNotice[] // which the server sent before
     }
@@ -54,6 +55,7 @@ function isFrame(value: unknown): value is Frame {
         isId(frame.id) &&
         typeof frame.message === 'string' &&
         (frame.code === undefined || typeof frame.code === 'string') &&
+        (frame.editIndex === undefined || typeof frame.editIndex === 'number') &&
         (frame.loss === undefined || isLoss(frame.loss)) &&
         (frame.notices === undefined || Array.isArray(frame.notices))
       )

@@ -15,6 +15,7 @@ export const ErrorInfoSchema = z.object({
   hostKey: z.enum(['changed', 'unknown']).optional(),
   forwardError: z.string().optional(), // of a refused SSH port forward
   source: z.enum(['ssh', 'driver']).optional(),
+  editIndex: z.number().optional(), // which of a batch of edits failed, from 0
   reached: z.literal('login').optional(), // how far a connect had come
 })
 export type ErrorInfoSchema = z.infer<typeof ErrorInfoSchema>
@@ -41,6 +42,7 @@ export function errorInfoOf(thrown: unknown): ErrorInfoSchema | undefined {
     hostKey: oneOf(['changed', 'unknown'], failure.hostKey),
     forwardError: shortText(failure.forwardError),
     source: oneOf(['ssh', 'driver'], failure.source),
+    editIndex: finiteNumber(failure.editIndex),
     reached: oneOf(['login'], failure.reached),
   }
   const present = Object.entries(found).filter(([, value]) => value !== undefined)

@@ -32,11 +32,9 @@ export function mayHaveCommitted(thrown: unknown): boolean {
   return loss !== undefined && loss !== 'undone' // then it broke before the commit was sent
 }
 
-export function saysNothingSaved(message: string): boolean {
-  return message.endsWith(NOTHING_SAVED)
-}
-
 /** Removes "Nothing was saved." from the end of a message, for use below a heading that says it already. */
 export function withoutNothingSaved(message: string): string {
-  return saysNothingSaved(message) ? message.slice(0, -NOTHING_SAVED.length).trimEnd() : message
+  return message.endsWith(NOTHING_SAVED)
+    ? message.slice(0, -NOTHING_SAVED.length).trimEnd()
+    : message
 }

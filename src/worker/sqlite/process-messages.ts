@@ -39,5 +39,6 @@ export type FromSqliteProcess = { readonly state?: ConnectionState } & (
 export interface SentError {
   readonly message: string
   readonly code?: string | undefined
+  readonly editIndex?: number | undefined
   readonly name?: string | undefined
 }

@@ -2,8 +2,7 @@
 
 import { realpath, rename, rm, stat } from 'node:fs/promises'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
-import { errorWithCode } from '../../shared/errors/error-code'
-import { NOTHING_SAVED } from '../../shared/errors/may-have-committed'
+import { errorWithCode, hasCode } from '../../shared/errors/error-code'
 import type { TxnState } from '../../shared/history/txn-state'
 import { withSourceNames } from '../../shared/masking/source-names-in-sql'
 import type { QueryResult, Row } from '../../shared/results/query-result'
@@ -18,12 +17,11 @@ import type {
   QueryOptions,
   SqlEngineDriver,
 } from '../driver'
-import { COMMIT_CANCELLED } from '../edit-batch'
+import { commitCancelled } from '../edit-batch'
 import { onlyStatement } from '../only-statement'
 import {
   AI_NEEDS_ONE_STATEMENT,
   assertSameGeneration,
-  CANCELLED_BY_USER,
   EXPLAIN_NEEDS_ONE_STATEMENT,
   EXPORT_NEEDS_ONE_STATEMENT,
 } from '../statement-refusals'
@@ -163,8 +161,7 @@ export class SqliteDriver implements SqlEngineDriver {
     assertSameGeneration('edit batch', generation, this.#generation)
     const saving = main.call('applyEdits', [updates], { caller: 'user' })
     const outcome = await saving.catch((error: unknown) => {
-      const isKilled = error instanceof Error && error.message === CANCELLED_BY_USER
-      throw isKilled ? new Error(`${COMMIT_CANCELLED} ${NOTHING_SAVED}`, { cause: error }) : error
+      throw hasCode(error, 'STATEMENT_CANCELLED') ? commitCancelled(error) : error
     })
     return { state: this.getTxnState(), ...outcome }
   }

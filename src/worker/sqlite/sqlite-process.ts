@@ -7,7 +7,7 @@
 
 import { Worker } from 'node:worker_threads'
 import type { ExportBatch } from '../driver'
-import type { FromSqliteProcess, ToSqliteProcess } from './process-messages'
+import type { FromSqliteProcess, SentError, ToSqliteProcess } from './process-messages'
 import { SqliteConnection } from './sqlite-connection'
 
 const [path = '', access, restoreWith = '[]'] = process.argv.slice(2)
@@ -57,8 +57,8 @@ async function answer(name: string, args: readonly unknown[]): Promise<void> {
     const call = connection[name as 'run'] as (...args: unknown[]) => unknown
     void tell({ kind: 'done', value: await call.call(connection, ...args, deliver) })
   } catch (thrown) {
-    const { message, code, name } = thrown as Error & { code?: string }
-    void tell({ kind: 'failed', error: { message, code, name } })
+    const { message, code, name, editIndex } = thrown as SentError
+    void tell({ kind: 'failed', error: { message, code, name, editIndex } })
   }
 }
 

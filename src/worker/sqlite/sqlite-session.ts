@@ -9,7 +9,7 @@ import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { CancelFailedError, type ExportBatch } from '../driver'
 import { fileIdentity } from '../file-identity'
 import { settledWithin } from '../settled-within'
-import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT } from '../statement-refusals'
+import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT, stoppedError } from '../statement-refusals'
 import type { ConnectionState } from './connection-state'
 import { frozenFileUri } from './frozen-file'
 import type {
@@ -214,7 +214,7 @@ export class SqliteSession {
         if (message.kind === 'failed') throw sqliteError(message.error)
       }
       isOver = true
-      if (call.killedBecause !== undefined) throw new Error(call.killedBecause)
+      if (call.killedBecause !== undefined) throw stoppedError(call.killedBecause)
       throw new ConnectionLostError(ENDED)
     } finally {
       if (!isOver) {
@@ -316,6 +316,7 @@ async function leaveAlone(child: ChildProcess): Promise<void> {
   await settledWithin(CLOSE_WITHIN_MS, exited)
 }
 
-function sqliteError({ message, code, name }: SentError): Error {
-  return Object.assign(new Error(message), code !== undefined && { code }, name && { name })
+function sqliteError({ message, code, name, editIndex }: SentError): Error {
+  const error = Object.assign(new Error(message), code !== undefined && { code }, name && { name })
+  return Object.assign(error, editIndex !== undefined && { editIndex })
 }

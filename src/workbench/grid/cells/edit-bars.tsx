@@ -1,9 +1,13 @@
 import { useEffect } from 'react'
 import { flushSync } from 'react-dom'
-import { saysNothingSaved, withoutNothingSaved } from '../../../shared/errors/may-have-committed'
+import { withoutNothingSaved } from '../../../shared/errors/may-have-committed'
 import { useShownError } from '../../store/presentation/use-shown-error'
-import { UNKNOWN_OUTCOME } from '../../store/edits/commit-edits'
-import { isChangedCell, isNewRow, type EditConflictReview } from '../../store/edits/pending-edit'
+import {
+  isChangedCell,
+  isNewRow,
+  type EditConflictReview,
+  type PendingEditsError,
+} from '../../store/edits/pending-edit'
 import { runCommand } from '../../commands/run-command'
 import { editsOf } from '../../store/edits/edits-by-tab'
 import { findTable } from '../../store/tables/table-key'
@@ -99,7 +103,7 @@ export function EditBars({ grid }: { grid: GridModel }) {
           )
         }
       >
-        <strong className="text-danger-text">{headline(failure.message, review)}</strong>{' '}
+        <strong className="text-danger-text">{headline(failure, review)}</strong>{' '}
         {shown(withoutNothingSaved(failure.message))}
       </Bar>
     )
@@ -150,11 +154,11 @@ function Bar(notice: NoticeProps) {
   )
 }
 
-function headline(message: string, review: EditConflictReview | null): string {
+function headline({ outcome }: PendingEditsError, review: EditConflictReview | null): string {
   if (review?.items.some(({ kind }) => kind === 'maybe-saved')) return 'Commit held back.'
   if (review?.othersSaved) return 'Not all changes are saved.'
-  if (review || saysNothingSaved(message)) return 'Commit failed — nothing was saved.'
-  return message === UNKNOWN_OUTCOME ? 'Outcome unknown.' : 'Commit failed.'
+  if (review || outcome === 'nothing-saved') return 'Commit failed — nothing was saved.'
+  return outcome === 'unknown' ? 'Outcome unknown.' : 'Commit failed.'
 }
 
 function firstFailedCell(

@@ -6,6 +6,8 @@ import type { EditBatchAnswer } from '../../../shared/edits/edit-batch'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { mayHaveCommitted } from '../../../shared/errors/may-have-committed'
 import { evaluateGate } from '../safe-mode/evaluate-gate'
+import { hasCode } from '../../../shared/errors/error-code'
+import { errorInfoOf } from '../../../shared/errors/error-info'
 import { errorText } from '../../../shared/errors/error-text'
 import { reloadTableTab, runTableCountQuery, runTableDataQuery } from '../tables/load-table-tab'
 import { noteChange } from '../tables/outdated-tables'
@@ -24,7 +26,13 @@ import type { StatementConflict } from './edit-conflicts'
 import { editsOf, withTabEdits } from './edits-by-tab'
 import { overlayRows, pendingInsertsFor, type OverlayRow } from './overlay-rows'
 import { findMissingMembers } from './missing-members'
-import { isNewRow, rowIdOf, type NewRow, type PendingEdit } from './pending-edit'
+import {
+  isNewRow,
+  rowIdOf,
+  type NewRow,
+  type PendingEdit,
+  type PendingEditsError,
+} from './pending-edit'
 import { findRepeatedTimes } from './repeated-times'
 import { closedReview } from './resolve-edit-conflict'
 import { readCurrentRow, reviewConflicts } from './review-conflicts'
@@ -32,7 +40,7 @@ import { noteRowsAsTyped } from './rows-as-typed'
 import { afterFailure, afterSave } from './settle-edits'
 import { summarizeEdits } from './summarize-edits'
 
-export const UNKNOWN_OUTCOME =
+const UNKNOWN_OUTCOME =
   'The connection dropped while the changes were being saved, so they may or may not have been saved. ' +
   'Check the table before you commit them again.'
 
@@ -63,7 +71,7 @@ export async function commitPendingEdits(
   if (refusal) throw tellFailure(set, tabId, refusal)
 
   const missing = findMissingMembers(get, edits)
-  if (missing) throw tellFailure(set, tabId, missing.message, missing.editIds)
+  if (missing) throw tellFailure(set, tabId, missing.message, missing.editIds, 'nothing-saved')
 
   const { activeConfig, schema } = get()
   const dialect = dialectFor(activeConfig?.engine)
@@ -169,7 +177,9 @@ async function send(
     const isBack = get().activeConfig === activeConfig && get().connectionGen !== connectionGen
     if (isUnknown && isBack) void reloadTableTab(set, get, tabId)
     const failed = batch.editIds[failedStatementIndex(error) ?? -1]
-    throw tellFailure(set, tabId, isUnknown ? UNKNOWN_OUTCOME : message, failed)
+    if (isUnknown) throw tellFailure(set, tabId, UNKNOWN_OUTCOME, failed, 'unknown')
+    const outcome = hasCode(error, 'EDITS_UNDONE') ? 'nothing-saved' : undefined
+    throw tellFailure(set, tabId, message, failed, outcome)
   } finally {
     set({ pendingEditsBusy: false, commitInFlightIds: [] })
   }
@@ -177,12 +187,12 @@ async function send(
 
 /** Thrown when a table saves each statement by itself, and one of them failed after others were saved. */
 class SomeSavedError extends Error {
-  readonly index: number
+  readonly editIndex: number
 
   constructor({ index, message }: NonNullable<EditBatchAnswer['failure']>, saved: number) {
     const rest = saved === 1 ? 'One change is saved' : `${saved} changes are saved`
     super(`${message} ${rest} all the same, since this table cannot undo any. The others are not.`)
-    this.index = index
+    this.editIndex = index
   }
 }
 
@@ -215,16 +225,9 @@ function isTableOf({ tableSchema, tableName }: WorkbenchTab, { schema, table }: 
   return tableSchema === schema && tableName === table
 }
 
-/** Which statement of the batch a failure names, counted from 0. */
-export function failedStatementIndex(error: unknown): number | undefined {
-  const { failedIndex, editIndex, index, label } = (error ?? {}) as Record<string, unknown>
-  const named = [failedIndex, editIndex, index].find(
-    (value) => Number.isInteger(value) && Number(value) >= 0,
-  )
-  if (named !== undefined) return Number(named)
-  const text = `${typeof label === 'string' ? label : ''} ${errorText(error)}`
-  const place = /\b(?:edit|statement|change)\s+#?(\d+)\s+(?:of|\/)\s+\d+/i.exec(text)?.[1]
-  return place === undefined ? undefined : Number(place) - 1
+/** Which statement of the batch failed, counted from 0. */
+function failedStatementIndex(error: unknown): number | undefined {
+  return errorInfoOf(error)?.editIndex
 }
 
 function refusalOf(
@@ -243,8 +246,9 @@ function tellFailure(
   tabId: string,
   message: string,
   editIds: readonly string[] = [],
+  outcome?: PendingEditsError['outcome'],
 ): Error {
-  set({ pendingEditsError: { message, editIds, tabId } })
+  set({ pendingEditsError: { message, editIds, tabId, outcome } })
   return new Error(message)
 }
 

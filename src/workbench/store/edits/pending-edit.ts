@@ -87,6 +87,7 @@ export type PendingEdits = ReadonlyMap<string, readonly PendingEdit[]> // by tab
 
 export interface PendingEditsError {
   readonly message: string
+  readonly outcome?: 'nothing-saved' | 'unknown' | undefined // where it is one of these for certain
   readonly editIds: readonly string[]
   readonly tabId: string
 }

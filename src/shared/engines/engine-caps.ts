@@ -1,4 +1,5 @@
-// Which features does an engine get? Every screen and command asks here, not for engine names.
+// Which features does an engine get? Screens and commands ask here whether to offer one. How a feature then words its
+// SQL is decided where that is written, by the engine's name.
 
 import type { ConnectionEngine } from '../connections/connection-config'
 import { ofEngine } from './of-engine'

@@ -66,7 +66,10 @@ async function claimDataFolder(): Promise<boolean> {
   }
 }
 
-/** Whether a package's compiled part is absent or fits another Node.js, which no other data folder mends. */
+/**
+ * Whether a package's compiled part is absent, which is told by a text alone, or fits another Node.js. No other data
+ * folder mends that.
+ */
 function isMissingCompiledPart(error: unknown): boolean {
   return (
     (error as NodeJS.ErrnoException).code === 'ERR_DLOPEN_FAILED' ||

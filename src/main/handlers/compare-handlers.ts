@@ -3,6 +3,7 @@
 
 import { isAgentReadSql } from '../../shared/ai/is-agent-read-sql'
 import { isSqlEngine } from '../../shared/engines/engine-caps'
+import { errorWithCode } from '../../shared/errors/error-code'
 import { CompareRunRequest } from '../../shared/jobs/compare'
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import type { AppContext } from '../app-context'
@@ -19,7 +20,8 @@ export function compareHandlers({ session, isolated, vault }: AppContext) {
       const isOpen = connectionId === null || connectionId === open?.connectionId
       const engine = isOpen ? open?.engine : vault.getFullConnection(connectionId)?.engine
       if (!isSingleSqlStatement(sql, engine) || !isAgentReadSql(sql, engine)) {
-        throw new Error(
+        throw errorWithCode(
+          'COMPARE_ONLY_READS',
           'rejected: Compare runs one read-only statement (SELECT, WITH, SHOW, EXPLAIN)',
         )
       }

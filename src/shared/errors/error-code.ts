@@ -2,6 +2,7 @@
 // free to improve. It stands in the error's `code`, where systems and servers put theirs, and reaches every process.
 
 const ERROR_CODES = [
+  'COMPARE_ONLY_READS',
   'EDITS_UNDONE', // the staged edits of a grid: none of them is saved
   'EXPORT_CANCELLED',
   'REQUEST_CANCELLED', // of OpenSearch

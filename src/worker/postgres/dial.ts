@@ -44,6 +44,7 @@ export async function dial(
     const client = await open(config, applicationName, tls, options)
     return { client, usesTls: tls !== undefined }
   } catch (error) {
+    // The client's own sentence, which has no code.
     const serverHasNoTls =
       error instanceof Error && error.message.toLowerCase().includes('does not support ssl')
     if (!serverHasNoTls || effectiveTlsMode(config) !== 'prefer') throw error

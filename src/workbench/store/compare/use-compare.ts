@@ -3,6 +3,7 @@
 // Sides load while options change and tabs close, so every run of a side and every comparison has a number,
 // and an answer counts only while its number is still the newest.
 
+import { hasCode } from '../../../shared/errors/error-code'
 import { errorText } from '../../../shared/errors/error-text'
 import { create } from 'zustand'
 import { ipc } from '../../base/ipc'
@@ -341,6 +342,7 @@ function savedSide({ connectionId, connectionName, sql }: CompareSide): SavedSid
 export function friendlyRunError(error: unknown): string {
   const message = errorText(error)
   const refusal = message.replace(/^rejected:\s*/i, '')
-  if (refusal === message || refusal.startsWith('Compare runs')) return refusal
+  // The refusal by the application says itself what the hint would say.
+  if (refusal === message || hasCode(error, 'COMPARE_ONLY_READS')) return refusal
   return `${refusal}. ${READ_ONLY_HINT}`
 }

@@ -24,11 +24,6 @@ export const DATA_FILE_KIND_LABEL: Record<DataFileKind, string> = {
   duckdb: 'DuckDB database',
 }
 
-// An error about a missing extension begins with one of these. The page looks for them and offers
-// to download the extension, so both sides use the same words.
-export const DUCKDB_EXCEL_EXTENSION_MISSING = "DuckDB's Excel extension is not installed"
-export const DUCKDB_PG_EXTENSION_MISSING = "DuckDB's Postgres extension is not installed"
-
 export function dataFileKind(path: string): DataFileKind | undefined {
   const name = baseName(path)
   const plainName = name.replace(COMPRESSED, '').toLowerCase()

@@ -16,10 +16,12 @@ const ERROR_CODES = [
   // Why a connect failed, where no server, client or system says it by a code of its own:
   'BOOTSTRAP_FAILED',
   'CLUSTER_NOT_WHOLE',
+  'EXCEL_EXTENSION_MISSING', // which DuckDB may download, once the user agrees
   'FILE_MISSING',
   'NO_FILE_CHOSEN',
   'NO_TLS',
   'NOT_A_FILE',
+  'POSTGRES_EXTENSION_MISSING',
   'TLS_CA_UNREADABLE',
   'TLS_CERTIFICATE_UNREADABLE',
   'TLS_KEY_UNREADABLE',

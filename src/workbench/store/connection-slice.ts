@@ -18,6 +18,7 @@ import type { ConnectionRecovered } from '../../shared/connections/connection-re
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { opensFile } from '../../shared/engines/engine-facts'
+import { errorInfoOf } from '../../shared/errors/error-info'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { discardAllPendingEdits, pendingEditCount, restampEdits } from './edits/edits-by-tab'
 import { ipc } from '../base/ipc'
@@ -52,6 +53,7 @@ export interface ConnectionSlice {
   isLostScreenKept: boolean
   tried: TriedConnection | null // the connection that was last asked for
   connectionError: string | null
+  connectionErrorCode?: string | undefined // of the last connect that failed
   connectionDiagnosis: ConnectDiagnosisSchema | null
   serverVersion: string | null
   connectionGen: number // 0 without a session
@@ -480,6 +482,7 @@ function failConnect(set: SessionSet, get: SessionGet, error: unknown): void {
   const failure = {
     connectionState: 'error',
     connectionError: text,
+    connectionErrorCode: errorInfoOf(error)?.code,
     connectionDiagnosis: diagnosis,
   } as const
   if (get().isLostScreenKept) {

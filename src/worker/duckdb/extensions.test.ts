@@ -20,9 +20,11 @@ test('an extension is downloaded only with consent', async () => {
     if (sql.startsWith('INSTALL')) isInstalled = true
     return !isInstalled && 'IO Error: no such file.\n\nCandidate extensions: json'
   })
-  await expect(loadExtension(run, 'excel')).rejects.toThrow(
-    "DuckDB's Excel extension is not installed. It is a one-time download from extensions.duckdb.org (no such file).",
-  )
+  await expect(loadExtension(run, 'excel')).rejects.toMatchObject({
+    code: 'EXCEL_EXTENSION_MISSING', // for which the page offers the download
+    message:
+      "DuckDB's Excel extension is not installed. It is a one-time download from extensions.duckdb.org (no such file).",
+  })
   expect(isInstalled).toBe(false)
   await loadExtension(run, 'excel', true)
   expect(ran).toEqual(['INSTALL excel', 'LOAD excel'])

@@ -1,17 +1,14 @@
 // Extensions of DuckDB that do not come with it. They are downloaded once, and only when the user has agreed.
 
-import {
-  DUCKDB_EXCEL_EXTENSION_MISSING,
-  DUCKDB_PG_EXTENSION_MISSING,
-} from '../../shared/data-files/data-file-kind'
+import { errorWithCode } from '../../shared/errors/error-code'
 import { duckdbError, friendlyError } from './duckdb-error'
 
 const HOST = 'extensions.duckdb.org'
 
 const extensions = {
-  excel: { title: 'Excel', missing: DUCKDB_EXCEL_EXTENSION_MISSING },
-  postgres: { title: 'Postgres', missing: DUCKDB_PG_EXTENSION_MISSING },
-}
+  excel: { title: 'Excel', missing: 'EXCEL_EXTENSION_MISSING' },
+  postgres: { title: 'Postgres', missing: 'POSTGRES_EXTENSION_MISSING' },
+} as const
 
 export async function loadExtension(
   run: (sql: string) => Promise<unknown>,
@@ -24,7 +21,8 @@ export async function loadExtension(
   } catch (error) {
     if (!mayInstall) {
       const reason = shortReason(error)
-      throw duckdbError(`${missing}. It is a one-time download from ${HOST} (${reason}).`)
+      const message = `DuckDB's ${title} extension is not installed. It is a one-time download from ${HOST} (${reason}).`
+      throw errorWithCode(missing, message, { cause: error })
     }
     try {
       await run(`INSTALL ${name}`)

@@ -15,6 +15,7 @@ import { readConnectError } from '../../../shared/connections/connect-error'
 import { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { ConnectionSshConfig } from '../../../shared/connections/connection-ssh-config'
 import { CONNECTION_LOST } from '../../../shared/errors/connection-lost'
+import { errorWithCode } from '../../../shared/errors/error-code'
 import { errorInfoOf } from '../../../shared/errors/error-info'
 import { workerFailure } from '../../session/worker-failure'
 import { diagnose } from './diagnose'
@@ -268,7 +269,8 @@ test('the page gets the diagnosis in the message, and no secret with it', async 
   expect(message).not.toMatch(/db-secret|jump-secret|s3ntinel/)
   expect(readConnectError(message).diagnosis).toMatchObject({ cause: 'password-rejected' })
 
-  const unknown = new Error('Strange things with db-secret\nand more')
+  const code = 'EXCEL_EXTENSION_MISSING'
+  const unknown = errorWithCode(code, 'Strange things with db-secret\nand more')
   const told = await diagnosedError({ error: unknown, config, ssh, forwardError: undefined })
-  expect(told.message).toBe('Strange things with ***')
+  expect(told).toMatchObject({ message: 'Strange things with ***', code })
 })

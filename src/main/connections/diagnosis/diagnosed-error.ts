@@ -1,19 +1,22 @@
 import { connectErrorMessage } from '../../../shared/connections/connect-error'
 import type { ConnectDiagnosisSchema } from '../../../shared/connections/connect-test'
+import { errorInfoOf } from '../../../shared/errors/error-info'
 import type { ConnectionFailure } from '../connection-services'
 import { openSocket } from '../open-socket'
 import { diagnose, UNKNOWN_CAUSE } from './diagnose'
 
 const LISTENS_WITHIN_MS = 2_000
 
-/** The error that the page gets for a failed connect: only its message crosses to it. */
+/** The error that the page gets for a failed connect. The diagnosis crosses to it in the message. */
 export class DiagnosedError extends Error {
+  readonly code: string | undefined
   constructor(
     readonly diagnosis: ConnectDiagnosisSchema,
     cause: unknown,
   ) {
     const isKnown = diagnosis.cause !== UNKNOWN_CAUSE
     super(isKnown ? connectErrorMessage(diagnosis) : diagnosis.detail, { cause })
+    this.code = errorInfoOf(cause)?.code
   }
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../../tests/support/session-store'
+import { errorWithCode } from '../../../shared/errors/error-code'
 import { dataFileSessionConfig, dataFileSessionId } from './data-file-session-config'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -43,7 +44,7 @@ test('a drop asks before it ends a session, and takes over from a connect under 
 test('a missing extension is downloaded only after a yes', async () => {
   const connect = vi.fn((config: { duckdb: object }) => {
     if ('installExcelExtension' in config.duckdb) return opened
-    throw new Error("DuckDB's Excel extension is not installed. More words.")
+    throw errorWithCode('EXCEL_EXTENSION_MISSING', 'Something is not installed.')
   })
   const { session, shown, openDataFiles } = await openStores(connect)
   const selection = { files: ['/a.xlsx'], problems: [] }

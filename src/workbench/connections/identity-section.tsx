@@ -10,7 +10,7 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '.
 import { existingGroups } from './connection-groups'
 import { FormRow, TextRow } from './form-row'
 import { useFormView } from './form-view'
-import { suggestedName } from './read-connection-form'
+import { suggestedConnectionName } from './read-connection-form'
 import { changeForm } from './use-connection-editor'
 
 export function IdentitySection() {
@@ -23,7 +23,7 @@ export function IdentitySection() {
         label="Name"
         plain
         value={form.name}
-        placeholder={suggestedName(form, savedConnections)}
+        placeholder={suggestedConnectionName(form, savedConnections)}
         onChange={(to, name) => ({ ...to, name })}
       />
       <FormRow id="conn-tag" label="Environment">

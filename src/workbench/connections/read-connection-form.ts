@@ -34,7 +34,7 @@ export function connectionFromForm(
   const { id, engine, group, readOnly, startupSql } = form
   const common = {
     ...{ id, engine, readOnly },
-    name: form.name.trim() || suggestedName(form, others),
+    name: form.name.trim() || suggestedConnectionName(form, others),
     group: normaliseGroup(group) ?? undefined,
   }
   if (opensFile(engine)) {
@@ -110,7 +110,10 @@ export function settingsFromForm(
  * (app, port 5433)". Else a question about one server would read like one about the other. Behind tunnels, the
  * same address may well lead to two servers: "shop on localhost (via bastion)".
  */
-export function suggestedName(form: ConnectionForm, others: readonly ConnectionConfig[]): string {
+export function suggestedConnectionName(
+  form: ConnectionForm,
+  others: readonly ConnectionConfig[],
+): string {
   const name = plainName(form)
   if (opensFile(form.engine)) return name
   const alike = others.filter((other) => other.id !== form.id && other.name === name)

@@ -1,10 +1,6 @@
 // An SSH server in one field, as one writes it after "ssh": user@host, with a port where it is not 22.
 
-export interface SshAddress {
-  readonly user: string
-  readonly host: string
-  readonly port: number
-}
+import type { SshAddress } from '../../shared/settings/settings-secrets'
 
 const SSH_PORT = 22
 

@@ -2,7 +2,7 @@
 
 import { errorText } from '../../shared/errors/error-text'
 import type { Row } from '../../shared/results/query-result'
-import { cellText, run } from '../store/tables/run-catalog-query'
+import { catalogText, run } from '../store/tables/run-catalog-query'
 import { buildTableDdlSql } from './scripts/postgres-table-definition'
 
 export interface TableStructure {
@@ -70,7 +70,7 @@ export function structureFrom(rows: readonly Row[]): TableStructure {
       .filter(([kind]) => kinds.includes(kind as string))
       .map(([kind, , ...cells]) => {
         const [name = '', definition = '', detail = '', comment = '', facts = ''] =
-          cells.map(cellText)
+          cells.map(catalogText)
         return { kind, name, definition, detail, comment, facts: facts && JSON.parse(facts) }
       })
 

@@ -8,7 +8,7 @@ import { postgresConfig, startWorker } from '../../../../tests/support/worker'
 import { SchemaInfo } from '../../../shared/schema/schema-info'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { checkMigration } from './check-migration'
-import { applyFix } from './finding'
+import { withFix } from './finding'
 import { KnownTables } from './known-tables'
 import type { LintRuleId } from './lint-rules'
 import { strongerLock, type LockMode } from './lock-mode'
@@ -201,7 +201,7 @@ describe.each(['postgres15', 'postgres18'] as const)('%s', (server) => {
     ['change-primary-key', 'ALTER TABLE keyless ADD CONSTRAINT keyless_key PRIMARY KEY (id)'],
   ])('a script repaired for %s runs, and has nothing left of it: %s', async (id, sql) => {
     const find = (text: string) => check(text).findings.find(({ rule }) => rule.id === id)
-    const fixed = applyFix(sql, find(sql)!.fix!)
+    const fixed = withFix(sql, find(sql)!.fix!)
     expect(find(fixed)).toBeUndefined()
     for (const statement of splitSqlStatements(fixed)) await database.query(statement)
   })

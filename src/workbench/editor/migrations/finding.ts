@@ -1,5 +1,6 @@
 // What the linter says about one place in a migration. Places are counted in the whole text.
 
+import type { TextEdit } from '../../base/text-edits'
 import type { LintRule, LintRuleId } from './lint-rules'
 import type { Place } from './parse-ddl'
 
@@ -16,10 +17,6 @@ export interface LintFix {
   readonly edits: readonly TextEdit[]
 }
 
-export interface TextEdit extends Place {
-  readonly text: string
-}
-
 /** What a rule reports, with places counted from the start of its statement. */
 export interface Found {
   readonly id: LintRuleId
@@ -32,7 +29,7 @@ export function insertion(at: number, text: string): TextEdit {
   return { start: at, end: at, text }
 }
 
-export function applyFix(sql: string, { edits }: LintFix): string {
+export function withFix(sql: string, { edits }: LintFix): string {
   let fixed = sql
   for (const { start, end, text } of edits.toReversed()) {
     fixed = fixed.slice(0, start) + text + fixed.slice(end)

@@ -5,7 +5,7 @@ import { monaco } from '../monaco'
 import { useSession } from '../../store/use-session'
 import { checkLongMigration } from './check-migration'
 import { checkOptions, learnLockTimeout, loadMissingColumns } from './check-options'
-import { applyFix, type LintFinding, type LintFix } from './finding'
+import { withFix, type LintFinding, type LintFix } from './finding'
 import { replaceText } from '../replace-text'
 import { marked } from './fix-at-caret'
 
@@ -20,7 +20,7 @@ export function markFindings(editor: monaco.editor.IStandaloneCodeEditor): () =>
   const marks = editor.createDecorationsCollection()
   let timer: ReturnType<typeof setTimeout> | undefined
   let running: AbortController | undefined
-  const apply = (fix: LintFix) => replaceText(editor, applyFix(editor.getValue(), fix))
+  const apply = (fix: LintFix) => replaceText(editor, withFix(editor.getValue(), fix))
 
   function checkSoon(pauseMs = PAUSE_MS): void {
     running?.abort(REPLACED)

@@ -14,7 +14,7 @@ import {
 import { EmptyState } from '../../ui/empty-state'
 import { Loading } from '../../ui/loading'
 import { useDiscardQuestion } from '../../ui/use-discard-question'
-import { applyFix } from './finding'
+import { withFix } from './finding'
 import { FindingList } from './finding-list'
 import { LockList } from './lock-list'
 import { countFindings } from './migration-check-panel'
@@ -147,7 +147,7 @@ function Outcome({ sql, onChange }: { sql: string; onChange: (sql: string) => vo
         <FindingList
           sql={sql}
           findings={findings}
-          onFix={isCurrent ? (fix) => onChange(applyFix(sql, fix)) : undefined}
+          onFix={isCurrent ? (fix) => onChange(withFix(sql, fix)) : undefined}
         />
       </section>
       {locks.length > 0 && (

@@ -37,7 +37,7 @@ function volatileFunction(expression: string, known: KnownTables): string | unde
     ?.text
 }
 
-export interface TypeChange {
+export interface ColumnTypeChange {
   readonly column: string
   readonly type: string
   readonly using?: string | undefined
@@ -45,7 +45,7 @@ export interface TypeChange {
 
 /** Whether the change rewrites the table. While `oldType` is not known, assumes that it does. */
 export function typeChangeRewrites(
-  { column, type, using }: TypeChange,
+  { column, type, using }: ColumnTypeChange,
   oldType: string | undefined,
 ): boolean {
   if (oldType === undefined) return true

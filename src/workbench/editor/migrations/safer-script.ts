@@ -3,7 +3,8 @@
 // every lock to its end.
 
 import { plainIdent } from '../../../shared/sql/postgres-names'
-import { insertion, type LintFix, type TextEdit } from './finding'
+import type { TextEdit } from '../../base/text-edits'
+import { insertion, type LintFix } from './finding'
 import type { AlterTable, TableConstraint } from './parse-ddl'
 import type { ScriptContext } from './script-context'
 import type { RelationName } from './token-reader'

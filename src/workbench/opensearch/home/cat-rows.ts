@@ -27,19 +27,19 @@ export function columnsFor(
     ...(position < names.length - 1 && {
       width: Object.hasOwn(widths, name) ? widths[name]! : DEFAULT_WIDTH,
     }),
-    render: (row) => shown(name, textOf(row[name])),
-    titleOf: (row) => shown(name, textOf(row[name])) ?? undefined,
+    render: (row) => shown(name, catText(row[name])),
+    titleOf: (row) => shown(name, catText(row[name])) ?? undefined,
   }))
 }
 
 export function filterRows(rows: readonly CatRow[], filter: string): readonly CatRow[] {
   const wanted = filter.trim().toLowerCase()
   if (wanted === '') return rows
-  const fits = (value: unknown) => textOf(value)?.toLowerCase().includes(wanted)
+  const fits = (value: unknown) => catText(value)?.toLowerCase().includes(wanted)
   return rows.filter((row) => Object.values(row).some(fits))
 }
 
-export function textOf(value: unknown): string | null {
+export function catText(value: unknown): string | null {
   if (value === null || value === undefined) return null
   return typeof value === 'object' ? JSON.stringify(value) : String(value)
 }

@@ -13,7 +13,7 @@ import { errMessage } from '../err-message'
 import { ErrorLine } from '../error-line'
 import { useRest } from '../use-rest'
 import { ViewAction } from '../view-action'
-import { catRowsOf, columnsFor, textOf, type CatRow } from './cat-rows'
+import { catRowsOf, columnsFor, catText, type CatRow } from './cat-rows'
 import { SectionBar } from './section-bar'
 
 interface Repository {
@@ -71,7 +71,7 @@ function Snapshots({ repositories }: { repositories: readonly Repository[] }) {
   }
 
   async function restore(row: CatRow) {
-    const id = textOf(row.id) ?? ''
+    const id = catText(row.id) ?? ''
     const confirmed = await confirmOsWrite({
       title: `Restore ${id}?`,
       description:
@@ -166,6 +166,6 @@ async function sendSnapshot(method: 'PUT' | 'POST', names: string[], body: strin
 function repositoriesOf(body: unknown): readonly Repository[] {
   return Object.entries(isRecord(body) ? body : {}).map(([name, repository]) => ({
     name,
-    type: (isRecord(repository) && textOf(repository.type)) || '',
+    type: (isRecord(repository) && catText(repository.type)) || '',
   }))
 }

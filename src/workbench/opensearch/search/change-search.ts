@@ -9,7 +9,7 @@ import { useSession } from '../../store/use-session'
 import { sortPath, type MappingLeaf } from '../documents/mapping-leaves'
 import { filterClause, withFilter } from './filter-clause'
 import { runSearch } from './run-search'
-import { discoverBody, leavesOf, shownColumns, tabOf } from './search-tab'
+import { discoverBody, leavesOf, shownFields, tabOf } from './search-tab'
 
 export function setQueryString(tabId: string, osQueryString: string): void {
   patchTabById(useSession.setState, tabId, { osQueryString, osView: 'discover' })
@@ -50,7 +50,7 @@ export function cycleSort(tabId: string, column: string): void {
 }
 
 export function toggleColumn(tabId: string, path: string): void {
-  const shown = shownColumns(searchTab(tabId))
+  const shown = shownFields(searchTab(tabId))
   const selectedCols = shown.includes(path)
     ? shown.filter((column) => column !== path)
     : [...shown, path]

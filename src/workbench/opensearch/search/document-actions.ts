@@ -18,7 +18,7 @@ import { deletionQuery } from './deletion-query'
 import { withFixedTimes } from './fixed-times'
 import { rerunPage, runSearch } from './run-search'
 import { queryOfBody } from './search-pages'
-import { shownColumns, tabOf } from './search-tab'
+import { shownFields, tabOf } from './search-tab'
 
 const DELETE_TIMEOUT_MS = 600_000
 
@@ -103,7 +103,7 @@ export async function copyPage(tabId: string, format: 'JSON' | 'CSV'): Promise<v
   const text =
     format === 'JSON'
       ? hitsToJson(hits, masking)
-      : hitsToCsv(hits, shownColumns(state), masking, csvExport)
+      : hitsToCsv(hits, shownFields(state), masking, csvExport)
   const notice = await navigator.clipboard.writeText(text).then(
     () => `Copied ${hits.length} hits as ${format}`,
     () => 'Copy failed',

@@ -19,7 +19,7 @@ import { addFilter, toggleColumn } from './change-search'
 import { FieldNoteRow, FieldRow, FieldValueRow } from './field-row'
 import { fieldRows, filterFields, type FieldListRow } from './field-rows'
 import { countField } from './field-stats'
-import { leavesOf, shownColumns } from './search-tab'
+import { leavesOf, shownFields } from './search-tab'
 
 const NARROWEST_PX = 180
 const WIDEST_PX = 440
@@ -35,7 +35,7 @@ export function FieldPane({ tabId, index }: { tabId: string; index: string }) {
     () => fieldRows(filterFields(leaves, filter), fieldStats, opened),
     [leaves, filter, fieldStats, opened],
   )
-  const shown = new Set(shownColumns(state))
+  const shown = new Set(shownFields(state))
 
   function toggle(path: string): void {
     setOpened(toggled(opened, path))

@@ -4,7 +4,7 @@ import { ipc } from '../../base/ipc'
 import { searchTab, useOsStore } from '../../store/opensearch/use-os-store'
 import { errMessage } from '../err-message'
 import { queryOfBody } from './search-pages'
-import { leavesOf, shownColumns, tabOf } from './search-tab'
+import { leavesOf, shownFields, tabOf } from './search-tab'
 
 const FIRST_FIELDS = 10
 const MOST_FIELDS = 20
@@ -26,7 +26,7 @@ export async function loadMapping(tabId: string): Promise<void> {
 
 /** Counts the values of the fields that are in sight after a search. */
 export function countFieldsOf(tabId: string): Promise<void> {
-  const fields = new Set([...shownColumns(searchTab(tabId)), ...firstLeaves(tabId)])
+  const fields = new Set([...shownFields(searchTab(tabId)), ...firstLeaves(tabId)])
   return countFields(tabId, [...fields].slice(0, MOST_FIELDS))
 }
 

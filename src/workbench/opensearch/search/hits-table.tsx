@@ -12,7 +12,7 @@ import { getPath, sourceOf } from '../documents/source-values'
 import { textColumns, type TextColumn } from '../documents/text-columns'
 import { cycleSort } from './change-search'
 import { openHit } from './document-actions'
-import { leavesOf, shownColumns } from './search-tab'
+import { leavesOf, shownFields } from './search-tab'
 
 export interface HitsTableProps {
   tabId: string
@@ -26,7 +26,7 @@ export function HitsTable({ tabId, hits, start }: HitsTableProps) {
   const masking = useDocumentMasking()
   const columns = useMemo(() => {
     const leaves = new Map(leavesOf(mapping).map((leaf) => [leaf.path, leaf]))
-    const sourceColumns = shownColumns({ selectedCols, mapping, mappingError, result }).map(
+    const sourceColumns = shownFields({ selectedCols, mapping, mappingError, result }).map(
       (path) => {
         const leaf = leaves.get(path)
         const field = view === 'dsl' ? null : sortPath(leaf, path)

@@ -11,7 +11,7 @@ import { DocumentActionsMenu } from './document-actions-menu'
 import { runSearch } from './run-search'
 import { lastPageText, nextPageCursor, rangeText } from './search-pages'
 import { hasAggregations } from './search-results'
-import { shownColumns } from './search-tab'
+import { shownFields } from './search-tab'
 import { useShownPage } from './use-shown-page'
 
 /** How the result is looked at, its pages, and what can be done with its documents. */
@@ -52,7 +52,7 @@ export function SearchFooter({ tabId }: { tabId: string }) {
         <div className="flex flex-1 basis-0 items-center justify-end gap-2">
           {result && (
             <span className="w-0 grow truncate text-right text-12 text-fg-2 tabular-nums @max-[560px]/footer:hidden">
-              {counted(shownColumns(state).length + 2, 'column')}
+              {counted(shownFields(state).length + 2, 'column')}
             </span>
           )}
           <DocumentActionsMenu tabId={tabId} />

@@ -33,7 +33,7 @@ const leavesOfMappings = new WeakMap<OsMappingNode, readonly MappingLeaf[]>()
 type ColumnChoice = Pick<OsSearchTabState, 'selectedCols' | 'mapping' | 'mappingError' | 'result'>
 
 /** A login that may not read the mapping sees the fields that the hits have. */
-export function shownColumns({
+export function shownFields({
   selectedCols,
   mapping,
   mappingError,

@@ -6,7 +6,7 @@ import type { CellValue } from '../../store/compare/compare-records'
 const SHOWN_BYTES = 32
 
 /** Returns a value as text; empty for NULL, which the view marks in its own way. */
-export function cellText(value: CellValue): string {
+export function comparedText(value: CellValue): string {
   if (value === null || value === undefined) return ''
   if (value instanceof Date) {
     return Number.isNaN(value.getTime()) ? 'Invalid Date' : value.toISOString()

@@ -8,7 +8,7 @@ import {
 } from '../../store/compare/compare-records'
 import type { CompareSession } from '../../store/compare/compare-session'
 import { clamp } from '../../base/clamp'
-import { cellText } from './compared-text'
+import { comparedText } from './compared-text'
 
 export type Sources = NonNullable<CompareSession['resultFor']>
 
@@ -47,8 +47,8 @@ export function placeColumns(
     const isFirstValue = place === diff.keyIndexes.length
     const lengths = sample.map((row) => {
       if (row.kind === 'duplicate' && isFirstValue) return DUPLICATE_CHARS
-      const one = cellText(leftCell(diff, sources.a, row, place)).length
-      const other = cellText(rightCell(diff, sources.b, row, place)).length
+      const one = comparedText(leftCell(diff, sources.a, row, place)).length
+      const other = comparedText(rightCell(diff, sources.b, row, place)).length
       return row.changed.includes(place) ? one + other + 5 : Math.max(one, other)
     })
     const widest = Math.min(MOST_SAMPLED_CHARS, Math.max(0, ...lengths))

@@ -14,7 +14,7 @@ import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { cn } from '../../ui/cn'
 import { NullText } from '../../ui/null-text'
 import { useRowWindow } from '../../ui/use-row-window'
-import { cellText } from './compared-text'
+import { comparedText } from './compared-text'
 import {
   fittingChars,
   KIND_WIDTH_PX,
@@ -248,7 +248,7 @@ function drawnValue(text: string | null | undefined): ReactNode {
 }
 
 export function textOrNull(value: CellValue): string | null {
-  return value === null || value === undefined ? null : cellText(value)
+  return value === null || value === undefined ? null : comparedText(value)
 }
 
 export function shownValue(text: string | null | undefined): ReactNode {

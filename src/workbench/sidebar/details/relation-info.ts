@@ -1,7 +1,7 @@
 // What PostgreSQL says of a table as a whole: its kind, its size, and what someone wrote about it.
 
 import { POSTGRES_DIALECT } from '../../../shared/engines/sql-dialect'
-import { cellText, run } from '../../store/tables/run-catalog-query'
+import { catalogText, run } from '../../store/tables/run-catalog-query'
 
 export interface RelationInfo {
   readonly total: string // sizes as the server writes them: "16 kB"
@@ -16,7 +16,7 @@ export async function readRelationInfo(schema: string, table: string): Promise<R
   const [row] = await run(RELATION_INFO, [POSTGRES_DIALECT.qualify(schema, table)])
   if (!row) throw new Error(`${schema}.${table} is not in the catalog`)
   const [total = '', data = '', index = '', estimate = '', comment = '', relkind = ''] =
-    row.map(cellText)
+    row.map(catalogText)
   return { total, data, index, estimate, comment, relkind: relkind || 'r' }
 }
 

@@ -1,6 +1,6 @@
 // Which rows of a table may a role see and write? What PostgreSQL's catalogs say of it.
 
-import { cellText, run } from '../../store/tables/run-catalog-query'
+import { catalogText, run } from '../../store/tables/run-catalog-query'
 import { buildRlsEnabledSql, buildRlsPoliciesSql } from '../../store/tables/postgres-table-sql'
 
 export interface RlsPolicy {
@@ -26,7 +26,7 @@ export async function readRlsRules(schema: string, table: string): Promise<RlsRu
     isOn: state?.[0] === true,
     policies: rows.map((row) => {
       const [name = '', cmd = '', roles = '', qual = '', withCheck = '', permissive = ''] =
-        row.map(cellText)
+        row.map(catalogText)
       return { name, cmd, roles, qual, withCheck, permissive }
     }),
   }

@@ -76,7 +76,7 @@ export function notifyRecoveryRestored(work: RestoredWork): void {
   tellRestored(work)
 }
 
-export function targetOf(config: ConnectionConfig): SnapshotTarget {
+export function snapshotTarget(config: ConnectionConfig): SnapshotTarget {
   const { engine, host, port, database, user } = config
   return { engine, host, port, database, user }
 }

@@ -12,7 +12,7 @@ import {
 import type { PendingEdit } from '../edits/pending-edit'
 import { serializeTabsIndexed } from '../tabs/persisted-tab-strip'
 import type { Session, SessionStore } from '../session'
-import { targetOf } from './pending-recoveries'
+import { snapshotTarget } from './pending-recoveries'
 
 export const JOURNAL_MAX_SQL_CHARS = 2_000_000
 
@@ -130,7 +130,7 @@ function journalText(session: Session, lastConnectionId?: string): string | null
     connectionId,
     ...(config?.name && { connectionName: config.name }),
     txnActive: session.txnState !== 'none',
-    ...(isTarget(config) && { target: targetOf(config) }),
+    ...(isTarget(config) && { target: snapshotTarget(config) }),
     ...(tooLong.length > 0 && { omitted: { tabs: tooLong, edits: 0 } }),
     strip: { ...data, tabs: [...data.tabs] },
   }

@@ -15,6 +15,6 @@ export async function runForScript(sql: string, params: unknown[] = []): Promise
   return (await ipc.query.run(sql, params, options)).rows
 }
 
-export function cellText(cell: unknown): string {
+export function catalogText(cell: unknown): string {
   return cell === null || cell === undefined ? '' : String(cell)
 }

@@ -3,7 +3,11 @@
 // the page until that connection is opened again.
 
 import { engineCaps } from '../../../shared/engines/engine-caps'
-import { notifyRecoveryRestored, takeRecoveryFor, targetOf } from '../recovery/pending-recoveries'
+import {
+  notifyRecoveryRestored,
+  takeRecoveryFor,
+  snapshotTarget,
+} from '../recovery/pending-recoveries'
 import { restoreEdits } from '../recovery/restore-edits'
 import { activeTab, patchedTab } from './patch-tab'
 import { parsePersistedTabs, restoreTabs } from './persisted-tab-strip'
@@ -33,7 +37,7 @@ export function adoptConnectionTabs(set: SessionSet, get: SessionGet): void {
   const pageSize = settings.defaultPageSize
   const speaksSql = engineCaps(engine).sql
   const mayRestore = takeRestoreRequest(id) || settings.restoreWorkspace
-  const journal = speaksSql ? takeRecoveryFor(id, targetOf(activeConfig)) : undefined
+  const journal = speaksSql ? takeRecoveryFor(id, snapshotTarget(activeConfig)) : undefined
   const { tabsSetAside, returning, staying } = setAside(session, id)
   const strip =
     parsePersistedTabs(journal?.strip) ?? (mayRestore ? loadPersistedTabs(id) : undefined)

@@ -22,7 +22,7 @@ export interface Rect extends Point {
   readonly h: number
 }
 
-export function shownColumns(node: ErNode, mode: ColumnMode): readonly ErColumn[] {
+export function columnsOnCard(node: ErNode, mode: ColumnMode): readonly ErColumn[] {
   switch (mode) {
     case 'all':
       return node.columns
@@ -35,7 +35,7 @@ export function shownColumns(node: ErNode, mode: ColumnMode): readonly ErColumn[
 
 export function cardHeight(node: ErNode, mode: ColumnMode): number {
   if (mode === 'none') return HEADER_HEIGHT
-  return HEADER_HEIGHT + shownColumns(node, mode).length * ROW_HEIGHT + BOTTOM_PADDING
+  return HEADER_HEIGHT + columnsOnCard(node, mode).length * ROW_HEIGHT + BOTTOM_PADDING
 }
 
 export function nodeRect(node: ErNode, { x, y }: Point, mode: ColumnMode): Rect {
@@ -66,7 +66,7 @@ export function intersects(one: Rect, other: Rect): boolean {
 
 /** Where an edge meets a column; the middle of the title when the column is not shown. */
 export function columnY(node: ErNode, column: string, { y }: Point, mode: ColumnMode): number {
-  const index = shownColumns(node, mode).findIndex(({ name }) => name === column)
+  const index = columnsOnCard(node, mode).findIndex(({ name }) => name === column)
   if (index < 0) return y + HEADER_HEIGHT / 2
   return y + HEADER_HEIGHT + index * ROW_HEIGHT + ROW_HEIGHT / 2 + 2
 }

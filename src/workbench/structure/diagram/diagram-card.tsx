@@ -1,7 +1,7 @@
 import { KeyRound, Link, Table2 } from 'lucide-react'
 import { memo } from 'react'
 import { cn } from '../../ui/cn'
-import { cardHeight, CARD_WIDTH, shownColumns, type ColumnMode, type Point } from './card-geometry'
+import { cardHeight, CARD_WIDTH, columnsOnCard, type ColumnMode, type Point } from './card-geometry'
 import type { ErColumn, ErNode } from './er-graph'
 
 export interface CardProps {
@@ -18,7 +18,7 @@ export interface CardProps {
 export const Card = memo(function Card(props: CardProps) {
   const { node, at, mode, isDimmed, isMatch, isLegible, onOpen } = props
   const { id, schema, name } = node
-  const columns = isLegible ? shownColumns(node, mode) : []
+  const columns = isLegible ? columnsOnCard(node, mode) : []
   return (
     <article
       data-card={id}

@@ -6,7 +6,7 @@ import {
   HEADER_HEIGHT,
   nodeRect,
   ROW_HEIGHT,
-  shownColumns,
+  columnsOnCard,
   type ColumnMode,
   type Positions,
 } from './card-geometry'
@@ -57,7 +57,7 @@ export function toSvg(
       `<rect x="${x}" y="${y}" width="${w}" height="${h}" rx="6" fill="${esc(colors.card)}" stroke="${esc(colors.outline)}"/>`,
       `<path d="M ${x} ${band} V ${y + 6} a 6 6 0 0 1 6 -6 H ${x + w - 6} a 6 6 0 0 1 6 6 V ${band} Z" fill="${esc(colors.header)}"/>`,
       text(x + 10, y + 18, colors.text, cut(node.name, 28), 'font-weight="600"'),
-      ...shownColumns(node, mode).map((column, index) =>
+      ...columnsOnCard(node, mode).map((column, index) =>
         row(column, x, x + w, band + ROW_HEIGHT * index + 15),
       ),
     ].join('')

@@ -18,7 +18,7 @@ export function stageEdits(tabId: string, change: EditChange): void {
   if (apply && apply.state !== 'running') showFailure(tabId, apply)
 }
 
-export function discardEdits(tabId: string): void {
+export function discardStructureEdits(tabId: string): void {
   stageEdits(tabId, () => NO_EDITS)
 }
 

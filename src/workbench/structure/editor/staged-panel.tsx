@@ -8,7 +8,7 @@ import { SqlText } from '../inputs/sql-text'
 import { cancelStructurePlan } from '../apply-structure-plan'
 import { applyEdits, checkOutcome } from './apply-edits'
 import type { EditPlan } from './plan-of-edits'
-import { discardEdits } from './stage-edits'
+import { discardStructureEdits } from './stage-edits'
 import type { ApplyState, ShownTable } from './structure-tabs'
 
 /** What is staged, as the SQL that would run, and the decision about it. */
@@ -58,7 +58,9 @@ export function StagedPanel({
         <Button
           type="button"
           className="ml-auto"
-          onClick={() => (isRunning ? cancelStructurePlan(table.id) : discardEdits(table.id))}
+          onClick={() =>
+            isRunning ? cancelStructurePlan(table.id) : discardStructureEdits(table.id)
+          }
         >
           {isRunning ? 'Cancel' : 'Discard'}
         </Button>

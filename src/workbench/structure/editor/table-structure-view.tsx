@@ -24,7 +24,7 @@ import { checkOutcome } from './apply-edits'
 import { columnNamesAfter } from './edit-column'
 import { IndexesSection } from './indexes-section'
 import { planOfEdits } from './plan-of-edits'
-import { discardEdits, stageEdits, type EditChange } from './stage-edits'
+import { discardStructureEdits, stageEdits, type EditChange } from './stage-edits'
 import { StagedPanel } from './staged-panel'
 import { loadStructure, useStructureTab, type ShownTable } from './structure-tabs'
 
@@ -73,7 +73,7 @@ function Structure({ table }: { table: ShownTable }) {
   }
 
   function reload() {
-    discardEdits(id)
+    discardStructureEdits(id)
     void loadStructure(table)
   }
 

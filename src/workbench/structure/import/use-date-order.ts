@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react'
 import { dateOrderOf, type DateOrder } from '../../../shared/imports/iso-dates'
-import { cellText, run } from '../../store/tables/run-catalog-query'
+import { catalogText, run } from '../../store/tables/run-catalog-query'
 
 /** Returns how the session reads a date with slashes. Until the server has answered, the month comes first. */
 export function useDateOrder(): DateOrder {
   const [order, setOrder] = useState<DateOrder>('MDY')
   useEffect(() => {
     run('SHOW DateStyle').then(
-      ([row]) => setOrder(dateOrderOf(cellText(row?.[0]))),
+      ([row]) => setOrder(dateOrderOf(catalogText(row?.[0]))),
       () => {}, // whatever keeps it from answering will also keep it from importing
     )
   }, [])

@@ -5,7 +5,7 @@ import { dialectFor, POSTGRES_DIALECT } from '../../../shared/engines/sql-dialec
 import type { SchemaTable } from '../../../shared/schema/schema-info'
 import { useSession } from '../../store/use-session'
 import { loadPostgresTableScript } from './postgres-create-table'
-import { cellText, run, runForScript } from '../../store/tables/run-catalog-query'
+import { catalogText, run, runForScript } from '../../store/tables/run-catalog-query'
 import { comment, finished, qualified } from './script-names'
 
 type RelationKind = SchemaTable['kind']
@@ -38,26 +38,26 @@ const storedStatements: Record<
         `ORDER BY CASE type WHEN 'table' THEN 0 WHEN 'view' THEN 0 WHEN 'index' THEN 1 ELSE 2 END, name`,
       [name],
     )
-    return rows.map(([, sql]) => cellText(sql))
+    return rows.map(([, sql]) => catalogText(sql))
   },
 
   async mysql(schema, name, kind) {
     const what = kind === 'view' ? 'VIEW' : 'TABLE'
     const [row] = await run(`SHOW CREATE ${what} ${dialectFor('mysql').qualify(schema, name)}`)
-    return [cellText(row?.[1])]
+    return [catalogText(row?.[1])]
   },
 
   async clickhouse(schema, name, kind) {
     const what = kind === 'view' || kind === 'matview' ? 'VIEW' : 'TABLE'
     const [row] = await run(`SHOW CREATE ${what} ${dialectFor('clickhouse').qualify(schema, name)}`)
-    return [cellText(row?.[0])]
+    return [catalogText(row?.[0])]
   },
 
   async duckdb(schema, name) {
     const dot = schema.indexOf('.') // between an attached catalog and its schema
     const catalog = dot < 0 ? null : schema.slice(0, dot)
     const [row] = await run(DUCKDB_STATEMENT, [name, schema.slice(dot + 1), catalog])
-    return [cellText(row?.[0])]
+    return [catalogText(row?.[0])]
   },
 }
 
@@ -76,7 +76,7 @@ async function loadPostgresView(schema: string, name: string, kind: RelationKind
      FROM pg_class WHERE oid = $1::regclass`,
     [POSTGRES_DIALECT.qualify(schema, name)],
   )
-  return buildCreateViewScript(kind, schema, name, cellText(row?.[0]), cellText(row?.[1]))
+  return buildCreateViewScript(kind, schema, name, catalogText(row?.[0]), catalogText(row?.[1]))
 }
 
 /**

@@ -7,13 +7,13 @@ import type {
   SchemaSequence,
   SchemaType,
 } from '../../../shared/schema/schema-info'
-import { cellText, runForScript } from '../../store/tables/run-catalog-query'
+import { catalogText, runForScript } from '../../store/tables/run-catalog-query'
 import { collationOf } from './postgres-column-extras'
 import { finished, ident, qualified } from './script-names'
 
 export async function loadRoutineDefinition({ oid }: Pick<SchemaRoutine, 'oid'>): Promise<string> {
   const [row] = await runForScript('SELECT pg_get_functiondef($1::oid)::text', [oid])
-  return finished(cellText(row?.[0]))
+  return finished(catalogText(row?.[0]))
 }
 
 /** Returns the argument types for DROP. Those in the sidebar's tree may name other types on another session. */
@@ -24,7 +24,7 @@ export async function loadRoutineArguments({
   const [row] = await runForScript('SELECT pg_get_function_identity_arguments($1::oid)', [oid])
   const found = row?.[0] ?? null
   if (found === null) throw new Error(`${name} was not found. Refresh the tree.`)
-  return cellText(found)
+  return catalogText(found)
 }
 
 export async function loadSequenceDdl({ schema, name }: SchemaSequence): Promise<string> {
@@ -36,7 +36,7 @@ export async function loadSequenceDdl({ schema, name }: SchemaSequence): Promise
     [schema, name],
   )
   if (!row) throw new Error(`sequence ${schema}.${name} not found`)
-  const [type, increment, min, max, start, cache, cycle, unlogged] = row.map(cellText)
+  const [type, increment, min, max, start, cache, cycle, unlogged] = row.map(catalogText)
   return [
     `CREATE ${unlogged === 'true' ? 'UNLOGGED ' : ''}SEQUENCE ${qualified(schema, name)}`,
     `  AS ${type}`,
@@ -66,14 +66,16 @@ export async function loadTypeDdl(type: SchemaType): Promise<string> {
          WHERE ${IS_THIS_TYPE} AND a.attnum > 0 AND NOT a.attisdropped
          ORDER BY a.attnum`,
       )
-      const lines = attributes.map(([column, of]) => `${ident(cellText(column))} ${cellText(of)}`)
+      const lines = attributes.map(
+        ([column, of]) => `${ident(catalogText(column))} ${catalogText(of)}`,
+      )
       return `CREATE TYPE ${target} AS (${inLines(lines)});`
     }
     case 'range': {
       const [row = []] = await ask(RANGE_OPTIONS)
       const names = ['SUBTYPE', 'SUBTYPE_OPCLASS', 'COLLATION', 'CANONICAL', 'SUBTYPE_DIFF']
       const options = [...names, 'MULTIRANGE_TYPE_NAME'].flatMap((option, index) => {
-        const value = cellText(row[index])
+        const value = catalogText(row[index])
         return value ? `${option} = ${value}` : []
       })
       return `CREATE TYPE ${target} AS RANGE (${inLines(options)});`
@@ -119,7 +121,7 @@ async function domainDdl(
      FROM ${THIS_TYPE} WHERE ${IS_THIS_TYPE}`,
   )
   if (!domain) throw new Error(`domain ${schema}.${name} not found`)
-  const [base, defaultExpr, isNotNull] = domain.map(cellText)
+  const [base, defaultExpr, isNotNull] = domain.map(catalogText)
   // Newer servers list NOT NULL among the constraints as well.
   const checks = await ask(
     `SELECT k.conname, pg_get_constraintdef(k.oid)
@@ -128,7 +130,7 @@ async function domainDdl(
      ORDER BY k.conname`,
   )
   const constraints = checks.map(
-    ([check, definition]) => `CONSTRAINT ${ident(cellText(check))} ${cellText(definition)}`,
+    ([check, definition]) => `CONSTRAINT ${ident(catalogText(check))} ${catalogText(definition)}`,
   )
   // CREATE DOMAIN does not accept NOT VALID, so such constraints are added after it.
   const isLater = (constraint: string) => constraint.endsWith(' NOT VALID')

@@ -17,7 +17,7 @@ import {
   IS_INHERITED_CONSTRAINT,
   TABLE_TAIL,
 } from './postgres-table-traits'
-import { cellText, runForScript } from '../../store/tables/run-catalog-query'
+import { catalogText, runForScript } from '../../store/tables/run-catalog-query'
 import { finished, ident, qualified } from './script-names'
 
 export async function loadPostgresTableScript(schema: string, name: string): Promise<string> {
@@ -31,7 +31,7 @@ export async function loadPostgresTableScript(schema: string, name: string): Pro
 export function composeCreateTable(schema: string, name: string, rows: readonly Row[]): string {
   const table = qualified(schema, name)
   const parts = (kind: string) =>
-    rows.filter((row) => row[0] === kind).map(([, , ...cells]) => cells.map(cellText))
+    rows.filter((row) => row[0] === kind).map(([, , ...cells]) => cells.map(catalogText))
   const constraints = (kind: string) =>
     parts(kind).map(
       ([constraint = '', definition]) =>

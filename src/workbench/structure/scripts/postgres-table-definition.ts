@@ -20,7 +20,7 @@ import {
   POLICY_DEFINITION,
   TABLE_TAIL,
 } from './postgres-table-traits'
-import { cellText } from '../../store/tables/run-catalog-query'
+import { catalogText } from '../../store/tables/run-catalog-query'
 import { comment, finished, ident, qualified } from './script-names'
 
 export function buildTableDdlSql(schema: string, table: string): BuiltSql {
@@ -30,7 +30,7 @@ export function buildTableDdlSql(schema: string, table: string): BuiltSql {
 /** From the rows that the server answers to `buildTableDdlSql`. */
 export function composeTableDdl(schema: string, table: string, rows: readonly Row[]): string {
   const parts = (kind: string) =>
-    rows.filter((row) => row[0] === kind).map(([, , ...cells]) => cells.map(cellText))
+    rows.filter((row) => row[0] === kind).map(([, , ...cells]) => cells.map(catalogText))
   const [relation] = parts('rel')
   if (!relation) return comment(`${schema}.${table} was not found`)
   const [kind = '', owner = '', persistence, rowSecurity] = relation
@@ -51,8 +51,8 @@ export function composeTableDdl(schema: string, table: string, rows: readonly Ro
       .filter((row) => row[0] === 'con' || row[0] === 'notnull')
       .map(([, rank, constraint, definition]) => ({
         rank: Number(rank),
-        name: cellText(constraint),
-        definition: cellText(definition),
+        name: catalogText(constraint),
+        definition: catalogText(definition),
       }))
       .filter(({ name, definition }) => !isInherited('constraint', name) && !waits(definition))
       .sort((one, other) => one.rank - other.rank || one.name.localeCompare(other.name))

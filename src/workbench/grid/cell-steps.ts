@@ -3,20 +3,28 @@
 
 import { clamp } from '../base/clamp'
 
-export interface CellPlace {
+export interface VisibleCell {
   readonly row: number
   readonly col: number
 }
 
-export function nextCell(current: CellPlace, rows: number, cols: number): CellPlace | undefined {
+export function nextCell(
+  current: VisibleCell,
+  rows: number,
+  cols: number,
+): VisibleCell | undefined {
   return step(current, rows, cols, 1)
 }
 
-export function prevCell(current: CellPlace, rows: number, cols: number): CellPlace | undefined {
+export function prevCell(
+  current: VisibleCell,
+  rows: number,
+  cols: number,
+): VisibleCell | undefined {
   return step(current, rows, cols, -1)
 }
 
-function step({ row, col }: CellPlace, rows: number, cols: number, by: 1 | -1) {
+function step({ row, col }: VisibleCell, rows: number, cols: number, by: 1 | -1) {
   if (rows <= 0 || cols <= 0) return undefined
   const count = rows * cols
   const place = clamp(row, 0, rows - 1) * cols + clamp(col, 0, cols - 1)

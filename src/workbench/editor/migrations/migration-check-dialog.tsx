@@ -15,7 +15,7 @@ import { EmptyState } from '../../ui/empty-state'
 import { Loading } from '../../ui/loading'
 import { useDiscardQuestion } from '../../ui/use-discard-question'
 import { withFix } from './finding'
-import { FindingList } from './finding-list'
+import { MigrationFindings } from './migration-findings'
 import { LockList } from './lock-list'
 import { countFindings } from './migration-check-panel'
 import { UncheckedList } from './unchecked-list'
@@ -144,7 +144,7 @@ function Outcome({ sql, onChange }: { sql: string; onChange: (sql: string) => vo
         {(findings.length > 0 || unchecked.length === 0) && (
           <h3 className="text-12 font-semibold">{countFindings(findings) || 'No findings'}</h3>
         )}
-        <FindingList
+        <MigrationFindings
           sql={sql}
           findings={findings}
           onFix={isCurrent ? (fix) => onChange(withFix(sql, fix)) : undefined}

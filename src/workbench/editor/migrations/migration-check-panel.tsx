@@ -5,7 +5,7 @@ import { counted } from '../../../shared/plural'
 import { Checkbox } from '../../ui/checkbox'
 import { cn } from '../../ui/cn'
 import type { LintFinding } from './finding'
-import { FindingList } from './finding-list'
+import { MigrationFindings } from './migration-findings'
 import { LockList } from './lock-list'
 import { UncheckedList } from './unchecked-list'
 import { useMigrationCheck } from './use-migration-check'
@@ -49,7 +49,7 @@ export function MigrationCheckPanel({ sql, onBlockedChange, className }: Migrati
       {/* The tick below stays in sight. */}
       <div className="flex max-h-65 flex-col gap-2.5 overflow-y-auto">
         {locks.length > 0 && <LockList locks={locks} />}
-        {findings.length > 0 && <FindingList sql={sql} findings={findings} />}
+        {findings.length > 0 && <MigrationFindings sql={sql} findings={findings} />}
         <UncheckedList unchecked={unchecked} />
       </div>
       {asks && (

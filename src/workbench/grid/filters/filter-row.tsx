@@ -9,7 +9,7 @@ import { lazyNamed } from '../../ui/lazy-named'
 import { Strip } from '../../ui/strip'
 import { EditableFilterChip } from './filter-chip'
 import { FilterPopover } from './filter-form'
-import { SqlPreview } from './sql-preview'
+import { SentQueryButton } from './sent-query-button'
 import { useFilterColumns } from './use-filter-columns'
 
 const AskFilter = lazyNamed(() => import('../../ai/tasks/ask-filter'), 'AskFilter')
@@ -38,7 +38,7 @@ export function FilterRow() {
         )}
         <span className="flex-1" />
         <AskFilter />
-        {filters.length > 0 && <SqlPreview sql={sql} />}
+        {filters.length > 0 && <SentQueryButton sql={sql} />}
       </Strip>
       {showsOldRows(tab) && (
         <p className="max-h-20 shrink-0 overflow-auto border-b border-line bg-background px-3.5 py-1.5 font-mono text-12 wrap-anywhere whitespace-pre-wrap text-danger-text select-text">

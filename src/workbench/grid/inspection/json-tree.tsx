@@ -4,7 +4,7 @@ import { JsonFoldButton } from '../cells/json-fold-button'
 import { cn } from '../../ui/cn'
 import { Input } from '../../ui/input'
 import { matchingPaths, membersOf } from './json-paths'
-import { LongText, MoreButton } from './value-text'
+import { LongValue, MoreButton } from './value-text'
 
 /** A document whose parts open one by one. */
 export function JsonTree({ value }: { value: JsonValue }) {
@@ -60,7 +60,7 @@ function JsonItem({ name, value, path, depth, matches }: JsonItemProps) {
           />
         ) : (
           <span className={cn('min-w-0 wrap-anywhere', value === null && 'text-null')}>
-            <LongText text={writeJson(value)} />
+            <LongValue text={writeJson(value)} />
           </span>
         )}
       </div>

@@ -22,7 +22,7 @@ export function ValueText({ text, longestWrapped, unwrappedClassName }: ValueTex
         wraps ? 'wrap-anywhere whitespace-pre-wrap' : ['whitespace-pre', unwrappedClassName],
       )}
     >
-      <LongText text={text} />
+      <LongValue text={text} />
     </pre>
   )
 }
@@ -30,7 +30,7 @@ export function ValueText({ text, longestWrapped, unwrappedClassName }: ValueTex
 const FIRST_CHARS = 50_000 // setting megabytes of letters would hold up the page for seconds
 
 /** Shows the beginning of a text, with a button for more. */
-export function LongText({ text }: { text: string }) {
+export function LongValue({ text }: { text: string }) {
   const [shown, setShown] = useState(FIRST_CHARS)
   if (text.length <= shown) return text
   return (

@@ -14,7 +14,7 @@ import { isBusy, useAdminJob, type JobEnd } from './admin-job'
 import { backupEnding, backupName } from './backup-name'
 import { BackupObjects, isObjectMissing, useBackupObjects } from './backup-objects'
 import { DatabaseSelect } from './database-select'
-import { Choices, FormRow } from './form-row'
+import { Choices, ControlsRow } from './controls-row'
 import { FormBody, FormFooter, JobDialog, type JobDialogProps } from './job-dialog'
 import { JobLog } from './job-log'
 import { ParallelJobs, readJobs } from './parallel-jobs'
@@ -121,19 +121,19 @@ function BackupForm({
   return (
     <>
       <FormBody>
-        <FormRow label="Tool">
+        <ControlsRow label="Tool">
           <ToolStatus {...tool} />
-        </FormRow>
-        <FormRow label="Database">
+        </ControlsRow>
+        <ControlsRow label="Database">
           <DatabaseSelect
             names={databases.names}
             value={database}
             onChange={setDatabase}
             disabled={isRunning}
           />
-        </FormRow>
+        </ControlsRow>
         <BackupObjects objects={objects} isConnected={isConnected} />
-        <FormRow label="Format">
+        <ControlsRow label="Format">
           <Select
             value={format}
             disabled={isRunning}
@@ -150,8 +150,8 @@ function BackupForm({
               ))}
             </SelectContent>
           </Select>
-        </FormRow>
-        <FormRow label="Contents">
+        </ControlsRow>
+        <ControlsRow label="Contents">
           <Segmented
             variant="track"
             ariaLabel="Contents"
@@ -164,8 +164,8 @@ function BackupForm({
               { value: 'dataOnly', label: 'Data only' },
             ]}
           />
-        </FormRow>
-        <FormRow label="Options">
+        </ControlsRow>
+        <ControlsRow label="Options">
           <Choices>
             <CheckLine
               label={
@@ -192,8 +192,8 @@ function BackupForm({
               <ParallelJobs value={options.jobs} onChange={(jobs) => change({ jobs })} />
             )}
           </Choices>
-        </FormRow>
-        <FormRow label="Save to">
+        </ControlsRow>
+        <ControlsRow label="Save to">
           <div className="flex items-center gap-2">
             <Input
               readOnly
@@ -207,7 +207,7 @@ function BackupForm({
               Browse…
             </Button>
           </div>
-        </FormRow>
+        </ControlsRow>
         <JobLog job={job} log={log} describeEnd={describeEnd} />
       </FormBody>
       <FormFooter>

@@ -10,7 +10,7 @@ import { Input } from '../../ui/input'
 import { Segmented } from '../../ui/segmented'
 import { relationKey } from '../../../shared/schema/relation-key'
 import { offeredTables, tablesToDump } from './backup-tables'
-import { FormRow } from './form-row'
+import { ControlsRow } from './controls-row'
 
 const SHOWN_TABLES = 500
 
@@ -49,7 +49,7 @@ export function BackupObjects({
   const { scope, setScope } = objects
   const hint = 'Choose the connected database to pick individual schemas or tables.'
   return (
-    <FormRow label="Objects" hint={!isConnected && hint}>
+    <ControlsRow label="Objects" hint={!isConnected && hint}>
       <Segmented
         variant="track"
         ariaLabel="Objects to back up"
@@ -64,7 +64,7 @@ export function BackupObjects({
       />
       {isConnected && scope === 'schemas' && <SchemaList {...objects} />}
       {isConnected && scope === 'tables' && <TableList {...objects} />}
-    </FormRow>
+    </ControlsRow>
   )
 }
 

@@ -3,7 +3,7 @@ import { usePresenting } from '../../store/presentation/use-presenting'
 import { CodeBlock } from '../../ui/code-block'
 import { Notice } from '../../ui/notice'
 import type { AdminJob, JobEnd } from './admin-job'
-import { FormRow } from './form-row'
+import { ControlsRow } from './controls-row'
 
 const SERVER = /--host=\S+ --port=\d+/ // hidden in presentation mode
 
@@ -26,7 +26,7 @@ export function JobLog({
   const command = 'command' in job ? job.command : undefined
   const shown = presenting ? command?.replace(SERVER, '--host=•••') : command
   return (
-    <FormRow ref={row} label="Log">
+    <ControlsRow ref={row} label="Log">
       {shown !== undefined && (
         <p title={shown} className="truncate py-1 font-mono text-12 text-fg-2 select-text">
           {shown}
@@ -42,7 +42,7 @@ export function JobLog({
           {describeEnd(job.end)}
         </Notice>
       )}
-    </FormRow>
+    </ControlsRow>
   )
 }
 

@@ -22,7 +22,7 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '.
 import { databaseKey } from '../database-key'
 import { isBusy, useAdminJob, type JobEnd } from './admin-job'
 import { DatabaseSelect } from './database-select'
-import { Choices, FormRow } from './form-row'
+import { Choices, ControlsRow } from './controls-row'
 import { FormBody, FormFooter, JobDialog, type JobDialogProps } from './job-dialog'
 import { JobLog } from './job-log'
 import { ParallelJobs, readJobs } from './parallel-jobs'
@@ -145,10 +145,10 @@ function RestoreForm({
             off read-only.
           </Notice>
         )}
-        <FormRow label="Tool">
+        <ControlsRow label="Tool">
           <ToolStatus {...tool} />
-        </FormRow>
-        <FormRow label="Backup">
+        </ControlsRow>
+        <ControlsRow label="Backup">
           <div className="flex items-center gap-2">
             <Input
               readOnly
@@ -165,8 +165,8 @@ function RestoreForm({
               Folder…
             </Button>
           </div>
-        </FormRow>
-        <FormRow label="Type">
+        </ControlsRow>
+        <ControlsRow label="Type">
           <Select
             value={kind}
             disabled={isRunning || backup.isFolder}
@@ -187,8 +187,8 @@ function RestoreForm({
               and your ~/.psqlrc is not used.
             </Notice>
           )}
-        </FormRow>
-        <FormRow label="Into database" hint="The database must already exist.">
+        </ControlsRow>
+        <ControlsRow label="Into database" hint="The database must already exist.">
           <DatabaseSelect
             names={databases.names}
             value={database}
@@ -196,8 +196,8 @@ function RestoreForm({
             disabled={isRunning}
           />
           {isUnsafe && <FieldError>{UNSAFE_RESTORE_TARGET}</FieldError>}
-        </FormRow>
-        <FormRow label="Options">
+        </ControlsRow>
+        <ControlsRow label="Options">
           <Choices>
             <CheckLine
               label="Clean: drop objects before recreating them"
@@ -228,7 +228,7 @@ function RestoreForm({
               onChange={(jobs) => change({ jobs })}
             />
           </Choices>
-        </FormRow>
+        </ControlsRow>
         <JobLog job={job} log={log} describeEnd={describeEnd} />
       </FormBody>
       <FormFooter>

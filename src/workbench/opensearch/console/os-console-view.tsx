@@ -15,7 +15,7 @@ import { Popover, PopoverTrigger } from '../../ui/popover'
 import { kbd } from '../../ui/shortcut'
 import { Strip } from '../../ui/strip'
 import { useCopied } from '../../ui/use-copied'
-import { AnswerText, type AnswerTextProps } from '../answer-text'
+import { ServerAnswer, type ServerAnswerProps } from '../server-answer'
 import { formatMs } from '../display-texts'
 import { useDocumentMasking, type DocumentMasking } from '../documents/document-masking'
 import { isRunShortcut } from '../is-run-shortcut'
@@ -184,7 +184,7 @@ function Response({ tabId }: ConsoleProps) {
   const answer = useMemo(() => response && answerOf(response, masking), [response, masking])
   if (error !== null) return <QueryErrorPanel title="Request failed" message={error} />
   if (running) return <RunningState label="Sending…" />
-  if (answer !== null) return <AnswerText {...answer} />
+  if (answer !== null) return <ServerAnswer {...answer} />
   return (
     <EmptyState
       title="No response yet"
@@ -227,7 +227,7 @@ function PaneHead({ children }: { children: React.ReactNode }) {
 function answerOf(
   { body, pieces, isJson = false }: OpenedRawResponse,
   masking: DocumentMasking,
-): AnswerTextProps {
+): ServerAnswerProps {
   const text = pieces ?? (typeof body === 'string' ? [body] : undefined)
   return text
     ? { text: masking.pieces(text), isJson }

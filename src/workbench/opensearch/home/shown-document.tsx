@@ -2,7 +2,7 @@ import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { IconButton } from '../../ui/icon-button'
 import { Strip } from '../../ui/strip'
-import { JsonBody } from '../json-body'
+import { JsonAnswer } from '../json-answer'
 
 /** A document of the cluster, below the list that it belongs to. */
 export function ShownDocument({
@@ -22,7 +22,7 @@ export function ShownDocument({
           <X />
         </IconButton>
       </Strip>
-      <JsonBody value={value} />
+      <JsonAnswer value={value} />
     </section>
   )
 }

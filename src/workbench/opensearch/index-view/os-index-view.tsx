@@ -25,7 +25,7 @@ import { ErrorLine } from '../error-line'
 import { OsBadge } from '../os-badge'
 import { useReading } from '../../ui/use-reading'
 import { ViewAction } from '../view-action'
-import { AliasesSection } from './aliases-section'
+import { IndexAliasesSection } from './index-aliases-section'
 import { flattenMapping, type FieldRow } from './flatten-mapping'
 import type { IndexOperation } from './index-operations'
 import { MappingSection } from './mapping-section'
@@ -86,7 +86,7 @@ export function OsIndexView({ tabId, indexName }: { tabId: string; indexName: st
           />
         ))}
       {section === 'Settings' && <SettingsSection indexName={indexName} />}
-      {section === 'Aliases' && <AliasesSection indexName={indexName} />}
+      {section === 'Aliases' && <IndexAliasesSection indexName={indexName} />}
       {section === 'Stats' && <StatsSection indexName={indexName} />}
       <ViewFooter className="pr-2">
         <span role="status" title={notice ?? undefined} className="mr-auto truncate tabular-nums">

@@ -4,7 +4,7 @@ import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { Segmented } from '../../ui/segmented'
 import { Strip } from '../../ui/strip'
 import { useDocumentMasking } from '../documents/document-masking'
-import { JsonBody } from '../json-body'
+import { JsonAnswer } from '../json-answer'
 import { flattenAggregations, type AggregationRow } from './aggregation-rows'
 
 const INDENT_PX = 14
@@ -29,7 +29,7 @@ export function AggregationsView({ aggs }: { aggs: unknown }) {
         />
       </Strip>
       {view === 'json' ? (
-        <JsonBody value={aggs} />
+        <JsonAnswer value={aggs} />
       ) : (
         <DataTable
           ariaLabel="Aggregations"

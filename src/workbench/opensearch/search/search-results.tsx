@@ -5,7 +5,7 @@ import { EmptyState } from '../../ui/empty-state'
 import { Notice } from '../../ui/notice'
 import { kbd } from '../../ui/shortcut'
 import { hitAsSent } from '../documents/hits-as-text'
-import { JsonBody } from '../json-body'
+import { JsonAnswer } from '../json-answer'
 import { QueryErrorPanel } from '../query-error-panel'
 import { RunningState } from '../running-state'
 import { AggregationsView } from './aggregations-view'
@@ -70,5 +70,5 @@ function ResultAsJson({ result }: { result: OsSearchResult }) {
       ...(hasAggregations(result) && { aggregations }),
     }
   }, [result])
-  return <JsonBody value={value} />
+  return <JsonAnswer value={value} />
 }

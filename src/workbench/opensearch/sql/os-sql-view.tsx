@@ -23,7 +23,7 @@ import { textColumns } from '../documents/text-columns'
 import { EditorBar } from '../editor-bar'
 import { isRunShortcut } from '../is-run-shortcut'
 import { isSystemIndex } from '../index-rows'
-import { JsonBody } from '../json-body'
+import { JsonAnswer } from '../json-answer'
 import { OsCodeEditor } from '../os-code-editor'
 import { QueryErrorPanel } from '../query-error-panel'
 import { QueryLibraryMenu } from '../query-library-menu'
@@ -110,7 +110,7 @@ function Outcome({ tabId }: { tabId: string }) {
   const { error, running, result, explain, mode } = useSqlTab(tabId)
   if (error !== null) return <QueryErrorPanel message={error} />
   if (mode === 'json' && (explain ?? result) !== null) {
-    return explain !== null ? <JsonBody value={explain} /> : <ResultAsJson result={result!} />
+    return explain !== null ? <JsonAnswer value={explain} /> : <ResultAsJson result={result!} />
   }
   if (!result) {
     if (running && explain === null) return <RunningState label="Running query…" />
@@ -130,7 +130,7 @@ function ResultAsJson({ result }: { result: OsSqlResult }) {
     )
     return { columns, rows: shown, total }
   }, [result, masking])
-  return <JsonBody value={value} />
+  return <JsonAnswer value={value} />
 }
 
 function ResultTable({ tabId, result }: { tabId: string; result: OsSqlResult }) {

@@ -8,7 +8,7 @@ import { Strip } from '../../ui/strip'
 import { CollectionTable, type CollectionTableProps } from './collection-table'
 import type { KeyViewModel } from './key-model'
 import { StringBody, type StringView } from './string-body'
-import { ValueText } from './value-text'
+import { ElementText } from './element-text'
 
 const PREVIEW_BYTES = 65_536
 
@@ -26,7 +26,7 @@ export function KeyBody({ model, masked, stringView, ...table }: KeyBodyProps) {
       return <StringBody cell={model.cell} masked={masked} view={stringView} />
     case 'json': {
       const text = masked ?? model.text
-      return <ValueText>{prettyJson(text) ?? text}</ValueText>
+      return <ElementText>{prettyJson(text) ?? text}</ElementText>
     }
     case 'large': {
       const { error, preview } = model.stub

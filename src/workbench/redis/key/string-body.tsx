@@ -3,7 +3,7 @@ import { prettyJson } from '../../../shared/json-text'
 import type { RedisCell } from '../../../shared/redis/records'
 import { cellBytes, cellText } from './cell-text'
 import { hexDump } from './hex-dump'
-import { ValueText } from './value-text'
+import { ElementText } from './element-text'
 
 export type StringView = 'auto' | 'raw' | 'hex'
 
@@ -17,7 +17,7 @@ export function StringBody({
   view: StringView
 }) {
   const text = useMemo(() => shownText(masked ?? cell, view), [cell, masked, view])
-  return <ValueText isWrapped={view !== 'hex'}>{text}</ValueText>
+  return <ElementText isWrapped={view !== 'hex'}>{text}</ElementText>
 }
 
 /** Returns the text to show. A JSON document is formatted; a number or a quoted text on its own stays as stored. */

@@ -1,9 +1,9 @@
 import { useMemo } from 'react'
-import { AnswerText } from './answer-text'
+import { ServerAnswer } from './server-answer'
 import { useDocumentMasking } from './documents/document-masking'
 
-export function JsonBody({ value }: { value: unknown }) {
+export function JsonAnswer({ value }: { value: unknown }) {
   const masking = useDocumentMasking()
   const text = useMemo(() => [JSON.stringify(masking.whole(value)) ?? ''], [value, masking])
-  return <AnswerText text={text} isJson />
+  return <ServerAnswer text={text} isJson />
 }

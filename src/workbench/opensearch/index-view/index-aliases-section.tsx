@@ -13,7 +13,7 @@ import { ErrorLine } from '../error-line'
 import { OsBadge } from '../os-badge'
 import { useReading } from '../../ui/use-reading'
 
-export function AliasesSection({ indexName }: { indexName: string }) {
+export function IndexAliasesSection({ indexName }: { indexName: string }) {
   const { canWrite, reason } = useOsWriteAccess()
   const { data, error, reload } = useReading(indexName, async () =>
     (await ipc.os.aliases()).filter(({ index }) => index === indexName),

@@ -10,12 +10,12 @@ const FIRST_BLOCKS = 10
 const MOST_NEW_BLOCKS = 250
 const AHEAD_PX = 10_000
 
-export interface AnswerTextProps {
+export interface ServerAnswerProps {
   text: readonly string[] // in pieces
   isJson: boolean // then each member gets a line
 }
 
-export function AnswerText({ text, isJson }: AnswerTextProps) {
+export function ServerAnswer({ text, isJson }: ServerAnswerProps) {
   const read = useMemo(() => reader(text, isJson), [text, isJson])
   const [wanted, setWanted] = useState({ read, count: FIRST_BLOCKS })
   const count = wanted.read === read ? wanted.count : FIRST_BLOCKS

@@ -6,7 +6,7 @@ import { Strip } from '../../ui/strip'
 const FIRST_CHARS = 100_000 // the browser takes seconds to lay out a long line of more
 
 /** Shows a text from the database, which can be selected and scrolled. */
-export function ValueText({
+export function ElementText({
   isWrapped = true,
   children: text,
 }: {

@@ -5,7 +5,7 @@ import { IconButton } from '../../ui/icon-button'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
 
 /** The query behind the rows, with placeholders where the values go. */
-export function SqlPreview({ sql: sent }: { sql: string }) {
+export function SentQueryButton({ sql: sent }: { sql: string }) {
   const sql = withoutServerNames(sent)
   return (
     <Popover>

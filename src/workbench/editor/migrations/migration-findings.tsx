@@ -10,14 +10,14 @@ const severities = {
   info: { Icon: Info, tone: 'text-fg-2', word: 'Note' },
 }
 
-export interface FindingListProps {
+export interface MigrationFindingsProps {
   sql: string
   findings: readonly LintFinding[]
   onFix?: ((fix: LintFix) => void) | undefined
 }
 
 /** Errors first, each in the order of the script. */
-export function FindingList({ sql, findings, onFix }: FindingListProps) {
+export function MigrationFindings({ sql, findings, onFix }: MigrationFindingsProps) {
   const sorted = (['error', 'warn', 'info'] as const).flatMap((severity) =>
     findings.filter(({ rule }) => rule.severity === severity),
   )
@@ -41,7 +41,7 @@ function FindingRow({
   finding: { rule, message, fix },
   line,
   onFix,
-}: Pick<FindingListProps, 'onFix'> & { finding: LintFinding; line: number }) {
+}: Pick<MigrationFindingsProps, 'onFix'> & { finding: LintFinding; line: number }) {
   const { Icon, tone, word } = severities[rule.severity]
   return (
     <li className="flex items-start gap-2 text-12/4.5">

@@ -2,7 +2,7 @@ import type { ReactNode, Ref } from 'react'
 import { Hint } from '../../ui/hint'
 
 /** A row of a form that holds any number of controls, each with a name of its own. */
-export function FormRow({
+export function ControlsRow({
   label,
   hint,
   ref,

@@ -17,7 +17,7 @@ export async function writeCells(text: string, cells: CellBlock, isMasked = fals
 }
 
 /** Copies a single value, which a paste into the grid then takes as one, whatever is in it. */
-export function copyCell(text: string): Promise<void> {
+export function copyValue(text: string): Promise<void> {
   return writeCells(text, [[text]])
 }
 

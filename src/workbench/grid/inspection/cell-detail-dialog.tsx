@@ -3,7 +3,7 @@ import { useMemo } from 'react'
 import type { SchemaForeignKey } from '../../../shared/schema/schema-info'
 import { useSession } from '../../store/use-session'
 import { CellPopover, type CellRect } from './cell-popover'
-import { copyCell } from '../copied-cells'
+import { copyValue } from '../copied-cells'
 import { CopyButton } from '../../ui/copy-button'
 import { JsonTree } from './json-tree'
 import { readValue, type ShownValue } from './shown-value'
@@ -40,7 +40,7 @@ export function CellDetailDialog({ detail, onClose }: { detail: CellDetail; onCl
         <span className="flex-1" />
         <CopyButton
           text={text ?? ''}
-          copy={copyCell}
+          copy={copyValue}
           label="Copy value"
           title="Copy"
           copied="Copied!"

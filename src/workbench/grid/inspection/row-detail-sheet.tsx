@@ -10,7 +10,7 @@ import {
   DialogTitle,
 } from '../../ui/dialog'
 import { IconButton } from '../../ui/icon-button'
-import { copyCell } from '../copied-cells'
+import { copyValue } from '../copied-cells'
 import { CopyButton } from '../../ui/copy-button'
 import { readValue, type ShownValue } from './shown-value'
 import { ValueText } from './value-text'
@@ -64,7 +64,7 @@ function FieldRow({ field }: { field: RowDetail['fields'][number] }) {
       </h3>
       <CopyButton
         text={text ?? ''}
-        copy={copyCell}
+        copy={copyValue}
         label={`Copy ${columnName}`}
         title="Copy value"
         copied="Copied!"

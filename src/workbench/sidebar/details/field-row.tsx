@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { prettyJson } from '../../../shared/json-text'
 import { isJsonDocument } from '../../../shared/results/is-json-document'
 import { formatCell } from '../../grid/cell-display'
-import { copyCell } from '../../grid/copied-cells'
+import { copyValue } from '../../grid/copied-cells'
 import { CopyButton } from '../../ui/copy-button'
 import { errorText } from '../../../shared/errors/error-text'
 import { cn } from '../../ui/cn'
@@ -98,7 +98,7 @@ export function FieldRow({ row, col, isSelected, masking, editing }: FieldRowPro
         )}
         <CopyButton
           text={copiedText(row, col, masking)}
-          copy={copyCell}
+          copy={copyValue}
           label={`Copy ${name}`}
           title="Copy value"
           copied="Copied!"

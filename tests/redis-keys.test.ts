@@ -137,7 +137,8 @@ test('on a server alone, with documents of the JSON module', async () => {
   await page.getByText('"id": 9007199254740993').first().waitFor()
   await expect.poll(() => button('Delete key').count()).toBe(0) // until edits are allowed
 
-  await allowEdits()
+  await page.getByText('"id": 9007199254740993').first().dblclick()
+  await button('Unlock').click() // offered to whoever tries to change something
   await button('Edit value…').click()
   await fillIn('Value', '{"id": 9007199254740993, "far": 1e400}')
   await confirm('Save')

@@ -1,10 +1,12 @@
 // One key of a database: what it holds, how long it lives, and all that can be done with it.
 
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { runCommand } from '../../commands/run-command'
 import { useShownError } from '../../store/presentation/use-shown-error'
 import { confirmRedisWrite, useRedisWriteGate } from '../../store/redis/redis-write-gate'
 import { typedText } from '../../store/redis/typed-text'
 import { useSession } from '../../store/use-session'
+import { Button } from '../../ui/button'
 import { EmptyState } from '../../ui/empty-state'
 import { focusWork, takeIdleFocus } from '../../ui/focus-work'
 import { Loading } from '../../ui/loading'
@@ -32,7 +34,7 @@ import { useKeyReading, type KeyQuery } from './use-key-reading'
  */
 export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab: RedisTab }) {
   const db = redisDb
-  const { canWrite, prod, reason } = useRedisWriteGate()
+  const { canWrite, isLocked, prod, reason } = useRedisWriteGate()
   const [query, setQuery] = useState<KeyQuery>(() => ({
     match: typedText(id).trim(),
     reverse: false,
@@ -46,6 +48,7 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
   const [stringView, setStringView] = useState<StringView>('auto')
   const [isDeleting, setDeleting] = useState(false)
   const [removal, setRemoval] = useState<Removal | null>(null)
+  const [triedToEdit, setTriedToEdit] = useState(false)
   const [editedRow, setEditedRow] = useState<KeyRow | null>(null)
   useInspectedKey({ tabId: id, db, data, model, selected })
   const section = useRef<HTMLElement>(null)
@@ -66,6 +69,12 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
   async function write(change: ValueOp): Promise<void> {
     await writeCarefully(change)
     await load()
+  }
+
+  function unlock() {
+    runCommand('toggleEditMode')
+    setTriedToEdit(false)
+    focusWork(section.current)
   }
 
   async function confirmAndWrite(change: ValueOp | null): Promise<void> {
@@ -113,25 +122,42 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
         />
       )}
       {model ? (
-        <KeyBody
-          model={model}
-          isPartial={reading.nextCursor !== null}
-          masked={masked}
-          keyName={redisKey}
-          masking={masking}
-          canWrite={canWrite}
-          selected={selected}
-          stringView={stringView}
-          onSelect={(index) => setSelection({ loadedAt, index })}
-          onRemove={setRemoval}
-          onEdit={setEditedRow}
-        />
+        <div className="contents" onDoubleClick={() => setTriedToEdit(!canWrite)}>
+          <KeyBody
+            model={model}
+            isPartial={reading.nextCursor !== null}
+            masked={masked}
+            keyName={redisKey}
+            masking={masking}
+            canWrite={canWrite}
+            selected={selected}
+            stringView={stringView}
+            onSelect={(index) => setSelection({ loadedAt, index })}
+            onRemove={setRemoval}
+            onEdit={setEditedRow}
+          />
+        </div>
       ) : isLoading ? (
         <Loading>Loading…</Loading>
       ) : error === null ? (
         <EmptyState title="No data" />
       ) : (
         <div className="flex-1" />
+      )}
+      {triedToEdit && reason !== null && (
+        <Notice
+          className="m-1.5"
+          onDismiss={() => setTriedToEdit(false)}
+          action={
+            isLocked && (
+              <Button type="button" size="xs" onClick={unlock}>
+                Unlock
+              </Button>
+            )
+          }
+        >
+          {isLocked ? 'Editing is locked' : reason}
+        </Notice>
       )}
       <KeyFooter
         reading={reading}

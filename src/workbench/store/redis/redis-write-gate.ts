@@ -11,6 +11,7 @@ export interface RedisWriteGate {
   readonly canWrite: boolean
   readonly readOnly: boolean
   readonly editMode: boolean
+  readonly isLocked: boolean // only edit mode is missing
   readonly prod: boolean
   readonly reason: string | null // why not
 }
@@ -21,17 +22,18 @@ export function redisWriteGate(session: GateInputs): RedisWriteGate {
   const { activeConfig, editMode, settings } = session
   const readOnly = activeConfig?.readOnly === true
   const isSafe = effectiveSafeMode(settings, activeConfig?.id) === 'read-only'
+  const isLocked = !readOnly && !isSafe && !editMode
   const reason = readOnly
     ? 'This connection is read-only'
     : isSafe
       ? 'Safe mode is read-only for this connection — change it in the connection’s settings'
-      : !editMode
+      : isLocked
         ? 'Turn on edit mode (the lock in the top bar) to change data'
         : opensAnother(session)
           ? 'Another connection is being opened'
           : null
   const prod = isProdTagged(settings, activeConfig?.id)
-  return { canWrite: reason === null, readOnly, editMode, prod, reason }
+  return { canWrite: reason === null, readOnly, editMode, isLocked, prod, reason }
 }
 
 export function useRedisWriteGate(): RedisWriteGate {

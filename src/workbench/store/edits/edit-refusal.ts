@@ -25,10 +25,14 @@ export function editRefusal(
   if (kind !== 'table') {
     return 'The rows of a query cannot be edited. Open their table to change them.'
   }
+  const { kind: tableKind } = findTable(schema, tableSchema, tableName) ?? {}
+  if (tableKind === 'view' && session.activeConfig?.duckdb?.files?.length) {
+    // An UPDATE in the editor would be refused too.
+    return 'Data files are never changed. Change the values in a query, and export its result.'
+  }
   const refusal = connectionEditRefusal(session)
   if (refusal) return refusal
   if (!columnSchemas.has(tableSchema)) return COLUMNS_NOT_READ
-  const { kind: tableKind } = findTable(schema, tableSchema, tableName) ?? {}
   return tableKind === 'view' || tableKind === 'matview'
     ? 'The rows of a view cannot be edited here.'
     : 'This table has no primary key, so rows cannot be edited safely.'

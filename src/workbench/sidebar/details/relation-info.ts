@@ -7,7 +7,7 @@ export interface RelationInfo {
   readonly total: string // sizes as the server writes them: "16 kB"
   readonly data: string
   readonly index: string
-  readonly estimate: string // of its rows
+  readonly estimate: string // of its rows; empty while the server has none
   readonly comment: string
   readonly relkind: string
 }
@@ -23,9 +23,9 @@ export async function readRelationInfo(schema: string, table: string): Promise<R
 // A partitioned table holds nothing itself: its size is that of its partitions.
 const RELATION_INFO = `\
 WITH RECURSIVE part AS (
-  SELECT c.oid, c.relkind, c.reltuples FROM pg_class c WHERE c.oid = $1::regclass
+  SELECT c.oid, c.relkind, c.reltuples, c.relpages FROM pg_class c WHERE c.oid = $1::regclass
   UNION ALL
-  SELECT c.oid, c.relkind, c.reltuples
+  SELECT c.oid, c.relkind, c.reltuples, c.relpages
   FROM part p
   JOIN pg_inherits i ON i.inhparent = p.oid AND p.relkind = 'p'
   JOIN pg_class c ON c.oid = i.inhrelid
@@ -33,7 +33,9 @@ WITH RECURSIVE part AS (
 SELECT pg_size_pretty(sum(pg_total_relation_size(part.oid))),
        pg_size_pretty(sum(pg_relation_size(part.oid))),
        pg_size_pretty(sum(pg_indexes_size(part.oid))),
-       COALESCE(sum(GREATEST(part.reltuples, 0)) FILTER (WHERE part.relkind <> 'p'), 0)::bigint::text,
+       CASE WHEN bool_or(part.relpages = 0 AND pg_relation_size(part.oid) > 0) THEN ''
+       ELSE COALESCE(sum(GREATEST(part.reltuples, 0)) FILTER (WHERE part.relkind <> 'p'), 0)::bigint::text
+       END,
        COALESCE((
          SELECT description FROM pg_description
          WHERE objoid = c.oid AND classoid = 'pg_class'::regclass AND objsubid = 0), ''),

@@ -53,7 +53,9 @@ function Stats({ relkind, total, data, index, estimate, comment }: RelationInfo)
           <Stat label="Total size">{total}</Stat>
           <Stat label="Data">{data}</Stat>
           <Stat label="Indexes">{index}</Stat>
-          <Stat label="Rows (est.)">{Number(estimate).toLocaleString()}</Stat>
+          <Stat label="Rows (est.)">
+            {estimate === '' ? 'unknown' : Number(estimate).toLocaleString()}
+          </Stat>
         </>
       )}
       {relkind === 'v' && comment === '' && (

@@ -98,4 +98,10 @@ test.each<PostgresServer>(['postgres10', 'postgres18'])('%s', async (server) => 
   expect((await readTableContext(['public.parent', 'public.parts'])).size).toBe(2)
   await read(CASCADE_SQL, cascadeParams([]))
   expect(failures).toEqual([])
+
+  const estimate = async () => (await readRelationInfo('public', 'parent')).estimate
+  await runOnPostgres(server, database, "INSERT INTO parent (name) VALUES ('Ada')")
+  expect(await estimate()).toBe('') // not 0: the server has not counted yet
+  await runOnPostgres(server, database, 'ANALYZE parent')
+  expect(await estimate()).toBe('1')
 })

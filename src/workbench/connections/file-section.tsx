@@ -17,7 +17,11 @@ export function FileSection() {
   const openFile = () => void (isSqlite ? pickSqliteFile('open') : pickDuckdbFile())
   return (
     <>
-      <FormRow id="conn-file" label={fieldLabel('database', form.engine)}>
+      <FormRow
+        id="conn-file"
+        label={fieldLabel('database', form.engine)}
+        hint={isSqlite ? undefined : form.file ? 'Only read, never changed.' : GOES_WITH_SESSION}
+      >
         {(control) => (
           <>
             <Input
@@ -59,6 +63,8 @@ export function FileSection() {
     </>
   )
 }
+
+const GOES_WITH_SESSION = 'Tables that you create in memory are gone when you disconnect.'
 
 function DataFilesRow() {
   return (

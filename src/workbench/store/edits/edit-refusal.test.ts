@@ -15,6 +15,7 @@ test.each([
   ['for this engine', on({ engine: 'clickhouse' }), table('log')],
   ['for this engine', on({ engine: 'duckdb' }), table('totals')],
   ['Data files', on({ engine: 'duckdb', duckdb: { files: ['log.csv'] } }), table('totals')],
+  ['Data files', on({ engine: 'duckdb', database: '/shop.duckdb' }), table('log')],
   ['Read-only connection', on({ engine: 'mysql', readOnly: true }), table('log')],
   ['still being read', on({ engine: 'postgres' }), table('log', 'elsewhere')],
   ['a view', on({ engine: 'postgres' }), table('totals')],

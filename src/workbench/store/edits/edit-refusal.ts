@@ -26,7 +26,11 @@ export function editRefusal(
     return 'The rows of a query cannot be edited. Open their table to change them.'
   }
   const { kind: tableKind } = findTable(schema, tableSchema, tableName) ?? {}
-  if (tableKind === 'view' && session.activeConfig?.duckdb?.files?.length) {
+  const { engine, database, duckdb } = session.activeConfig ?? {}
+  const isOfFile = duckdb?.files?.length
+    ? tableKind === 'view'
+    : !/^(:memory:)?$/.test(database ?? '')
+  if (engine === 'duckdb' && isOfFile) {
     // An UPDATE in the editor would be refused too.
     return 'Data files are never changed. Change the values in a query, and export its result.'
   }

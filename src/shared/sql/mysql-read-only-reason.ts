@@ -94,11 +94,12 @@ const SESSION_VARIABLE =
 // id of a transaction, or change how the server reads the next statement.
 const HARMLESS_VARIABLE = new RegExp(
   `^(?:${[
-    'autocommit|completion_type|profiling\\w*|time_zone|timestamp|lc_\\w+|explain_format|collation_connection',
+    'autocommit|completion_type|profiling\\w*|time_zone|timestamp|lc_\\w+|explain_\\w+|collation_connection',
     'character_set_results|sql_(?:mode|select_limit|big_selects|safe_updates|notes|warnings|auto_is_null|quote_show_create|buffer_result)',
     'foreign_key_checks|unique_checks|optimizer_\\w+|\\w+_(?:timeout|buffer_size|cache_level|statement_time|execution_time)',
     'max_(?!binlog)\\w+|tmp_\\w+|cte_max_recursion_depth|group_concat_max_len|div_precision_increment|default_week_format',
     'rand_seed[12]|insert_id|last_insert_id|tx_isolation|transaction_isolation|eq_range_index_dive_limit|use_\\w+',
+    'innodb_strict_mode|default_(?:tmp_)?storage_engine|windowing_use_high_precision|print_identified_with_as_hex',
     'long_query_time|range_alloc_block_size|query_\\w+|information_schema_stats_expiry|block_encryption_mode|old_mode',
   ].join('|')})$`,
 )

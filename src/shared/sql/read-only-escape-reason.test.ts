@@ -235,7 +235,7 @@ test.each([
     "SET SESSION sql_mode = '', time_zone = '+00:00'",
     'SET @@session.max_statement_time = 5',
     'SET autocommit = 0',
-    'SET SESSION long_query_time = 0',
+    'SET SESSION long_query_time = 0, explain_json_format_version = 2',
     'SET `group_concat_max_len` = 100000',
     'SET ROLE reader',
     "SET NAMES 'utf8mb4' COLLATE 'utf8mb4_unicode_ci'",

@@ -75,11 +75,20 @@ const SESSION_HEADS = new Set(
 function isSessionStatement(sql: string, engine?: string | null): boolean {
   return skeletonsToJudge(sql, engine).every(
     (skeleton) =>
-      SESSION_HEADS.has(skeletonKeyword(skeleton)) &&
-      !MARIADB_BLOCK.test(skeleton) &&
-      !SETS_MORE.test(skeleton),
+      (engine === 'sqlite' && SESSION_PRAGMA.test(skeleton)) ||
+      (SESSION_HEADS.has(skeletonKeyword(skeleton)) &&
+        !MARIADB_BLOCK.test(skeleton) &&
+        !SETS_MORE.test(skeleton)),
   )
 }
+
+/** What SQLite sets for the connection alone, and stores nowhere. */
+const SESSION_PRAGMA = new RegExp(
+  `^pragma (?:\\w+ ?\\. ?)?(?:${[
+    'foreign_keys|defer_foreign_keys|recursive_triggers|case_sensitive_like|reverse_unordered_selects',
+    'automatic_index|busy_timeout|cache_size|cache_spill|mmap_size|temp_store|threads|analysis_limit',
+  ].join('|')}) ?[=(]`,
+)
 
 /** These change an account or the server, and not the session; or ClickHouse runs another statement with them. */
 const SETS_MORE =

@@ -63,6 +63,7 @@ test.each<[string, string, boolean]>([
   ['postgres', 'SELECT 1 AS a, clean(1)', true],
   ['postgres', 'SELECT * FROM orders AS o JOIN clean(1) ON true', true],
   ['postgres', 'SELECT public.digest(1)', true],
+  ['postgres', 'SELECT to_region(1)', true],
   ['mysql', "SELECT match(a) AGAINST ('b'), inet_aton('10.0.0.1') FROM t FORCE INDEX (i)", false],
   ['mysql', 'SELECT json_clean(1)', true],
   ['clickhouse', "SELECT domain(url), windowFunnel(60)(t, type = 'a') FROM events", false],

@@ -92,7 +92,7 @@ function ExportChoices({ tab, result, close }: ToolProps & { close: () => void }
       ...(rules && { insertRules: rules }),
       ...source,
     }
-    void useExportJob.getState().start(request, { isUsersSql: tab.kind !== 'table' })
+    void useExportJob.getState().start(request)
     close()
   }
 

@@ -74,6 +74,16 @@ test('cancelling a statement that waits behind a full export leaves the export a
   expect(executingTabId(session.getState)).toBeUndefined()
 })
 
+test('safe mode asks before an export runs a statement again, but not about a table', async () => {
+  const { jobs, bridge, session } = await openJobs()
+  await session.getState().updateSettings({ safeModeDefault: 'confirm-all' })
+  await session.getState().connectSaved('a')
+  const { rows: _, ...query } = file
+  void jobs.getState().start({ ...query, sql: 'SELECT 1' })
+  void jobs.getState().start({ ...query, sql: 'SELECT 2', isOfTable: true })
+  expect((await bridge.held('export.save')).args[0]).toMatchObject({ sql: 'SELECT 2' })
+})
+
 test('a copy of a few rows is masked as the whole result is', async () => {
   const { session } = await openSessionStore()
   const { copyResult } = await import('./copy-result')

@@ -25,12 +25,9 @@ export interface ExportJobs {
 
   /**
    * Resolves when the export has ended. After a failure it resolves to undefined, and the user has been told.
-   * `isUsersSql`: the statement to be read again is the user's own, not that of a table's tab.
+   * Safe mode may ask before a statement of the user's own is run again.
    */
-  start(
-    request: Omit<ExportSaveRequest, 'jobId'>,
-    options?: { isUsersSql?: boolean },
-  ): Promise<ExportSaveResult | undefined>
+  start(request: Omit<ExportSaveRequest, 'jobId'>): Promise<ExportSaveResult | undefined>
   cancel(): Promise<void>
 }
 
@@ -39,12 +36,12 @@ const SHOWN_EVERY_MS = 200 // batches come a hundred a second, and drawing each 
 export const useExportJob = create<ExportJobs>()((set, get) => ({
   job: null,
 
-  async start(request, { isUsersSql = false } = {}) {
+  async start(request) {
     if (get().job) {
       tell('Another export is still running', 'Wait until it has ended, or cancel it below.')
       return undefined
     }
-    if (isUsersSql && request.sql !== undefined) {
+    if (request.sql !== undefined && !request.isOfTable) {
       if (!(await mayRunAgain(request.sql)) || get().job) return undefined
     }
     const jobId = crypto.randomUUID()

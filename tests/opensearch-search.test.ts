@@ -155,7 +155,7 @@ test('deletes what the search found, and nothing that it had left out', async ()
   const counts = [5, 5_000, 5_000]
   cluster.answers.unshift(
     [/^POST \/logs\/_count$/, () => ({ json: { count: counts.shift() } })],
-    [/^POST \/logs\/_delete_by_query$/, { json: { deleted: 4_999 } }],
+    [/^POST \/logs\/_delete_by_query$/, { json: { deleted: 4_999, version_conflicts: 1 } }],
   )
   await act('Delete matching documents…')
   const dialog = page.getByRole('dialog')
@@ -171,7 +171,7 @@ test('deletes what the search found, and nothing that it had left out', async ()
   expect(cluster.lastAsked(/_delete_by_query/)).toBeUndefined()
   await page.keyboard.type('logs')
   await page.keyboard.press('Enter')
-  await page.getByText('Deleted 4,999 documents').waitFor()
+  await page.getByText('Deleted 4,999 documents, but not 1 that changed meanwhile').waitFor()
   expect(cluster.lastAsked(/_delete_by_query/)!.body).toBe(`{"query":${query}}`)
 })
 

@@ -85,13 +85,15 @@ export async function deleteMatching(tabId: string): Promise<void> {
       note = ` They were ${count.toLocaleString()} when you were asked before. If the number keeps changing, search a range of time that is over.`
       count = countNow
     }
-    const { deleted } = await post(
+    const { deleted, version_conflicts: changed } = await post(
       `/${encodeURIComponent(index)}/_delete_by_query?refresh=true&conflicts=proceed`,
       query,
       DELETE_TIMEOUT_MS,
     )
     void runSearch(tabId)
-    return `Deleted ${(typeof deleted === 'number' ? deleted : 0).toLocaleString()} documents`
+    const done = `Deleted ${(typeof deleted === 'number' ? deleted : 0).toLocaleString()} documents`
+    if (typeof changed !== 'number' || changed === 0) return done
+    return `${done}, but not ${changed.toLocaleString()} that changed meanwhile`
   })
 }
 

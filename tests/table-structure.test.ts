@@ -134,8 +134,8 @@ test.each([
     await button('Discard').click()
   }
   await button('Apply').waitFor({ state: 'detached' })
-  expect(await prices()).toEqual([{ price }])
   await expect.poll(() => page.getByLabel('Type of column price').inputValue()).toBe('numeric')
+  expect(await prices()).toEqual([{ price }])
 })
 
 test('what is staged outlives a visit to another connection, but is asked about before it is closed', async () => {

@@ -12,7 +12,7 @@ import type {
   Json,
 } from '@duckdb/node-api'
 import { jsonText } from '../../shared/engines/cell-text'
-import { floatCell } from '../float-cell'
+import { floatCell, shortestFloat32 } from '../float-cell'
 import type { Duckdb } from './duckdb-library'
 import { geometryText } from './geometry-text'
 import { zoneOffsets } from '../zone-offsets'
@@ -71,13 +71,4 @@ export function bindParameter(
   else if (value instanceof Uint8Array) statement.bindBlob(place, value)
   else
     statement.bindValue(place, typeof value === 'object' ? jsonText(value) : (value as DuckDBValue))
-}
-
-/** 0.1 as a 32-bit number is 0.10000000149011612 as a 64-bit one. */
-function shortestFloat32(value: number): number {
-  for (let digits = 1; digits <= 9; digits++) {
-    const shorter = Number(value.toPrecision(digits))
-    if (Math.fround(shorter) === value) return shorter
-  }
-  return value
 }

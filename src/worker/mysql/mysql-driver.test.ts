@@ -93,6 +93,26 @@ test.each([
 })
 
 describe('reading', () => {
+  test("the file of a table brings back the server's own floats, which it shows with six digits", async () => {
+    await onServer(
+      'CREATE OR REPLACE TABLE points (id int, `my x` float, y double, z float(7, 2))',
+      'CREATE OR REPLACE TABLE copies LIKE points',
+      `INSERT INTO points VALUES (1, 52.520008, 0.1, 5.1), (2, 16777215, -1e300, NULL), (3, -1.17549e-38, 0, 0)`,
+    )
+    const filePath = join(tmpdir(), `${database}-floats.sql`)
+    const sql = `SELECT *\nFROM \`${database}\`.\`points\`\nWHERE \`id\` < $1`
+    await worker.ask('exportQuery', {
+      ...{ sql, params: [9], isOfTable: true, format: 'sql', filePath, targetTable: 'copies' },
+    })
+    const file = readFileSync(filePath, 'utf8')
+    expect(file).toContain('VALUES (1, 52.520008, 0.1, 5.1);')
+    await onServer(...file.trim().split('\n'))
+    const stored = (table: string) =>
+      onServer(`SELECT id, \`my x\` + 0e0, y, z + 0e0 FROM ${table}`)
+    expect(await stored('copies')).toEqual(await stored('points'))
+    rmSync(filePath)
+  })
+
   test('columns that are filled with zeros keep them, in files too', async () => {
     await onServer(
       `CREATE OR REPLACE TABLE places (id int, postcode int(5) ZEROFILL, long_code bigint ZEROFILL, since year)`,

@@ -38,6 +38,7 @@ import {
 } from '../statement-refusals'
 import { MysqlConnection } from './connection'
 import { editSession, keepingTableLocks } from './edit-session'
+import { withExactFloats } from './exact-floats'
 import { introspectMysql } from './introspect'
 import { readBounded, streamRows } from './reads'
 import { withRowCount } from './row-count'
@@ -185,7 +186,8 @@ export class MysqlDriver implements SqlEngineDriver {
     if (!isOfTable && (await this.#connection.mayWriteByFunction(primary, statement))) {
       throw new Error(EXPORT_WOULD_WRITE_AGAIN)
     }
-    yield* streamRows(this.#connection, primary, statement, params)
+    const stream = (sql: string) => streamRows(this.#connection, primary, sql, params)
+    yield* isOfTable ? withExactFloats(primary, statement, stream) : stream(statement)
   }
 
   cancelQuery(): Promise<boolean> {

@@ -23,6 +23,8 @@ test.each([
   ['ACL LOG reset', 'ACL LOG write destructive shared', 'Resets the ACL log.'],
   ['RESTORE k 0 x', 'RESTORE write normal shared'],
   ['RESTORE k 0 x replace', 'RESTORE write destructive shared', 'overwrites the key'],
+  ['COPY replace k', 'COPY write normal shared'],
+  ['COPY a k DB 1 replace', 'COPY write destructive shared', 'overwrites the key'],
   ['XREAD COUNT 5 STREAMS s 0', 'XREAD read normal shared'],
   ['XREAD BLOCK 0 STREAMS s $', 'XREAD read normal blocking'],
   ['XREAD STREAMS block $', 'XREAD read normal shared'],

@@ -97,8 +97,8 @@ function overwriteReason(
     }
     if (keys.length > 1) return `Deletes ${keys.length} keys.`
   }
-  if (name === 'RESTORE' && words.includes('REPLACE')) {
-    return 'RESTORE … REPLACE overwrites the key.'
+  if ((name === 'RESTORE' || name === 'COPY') && words.slice(3).includes('REPLACE')) {
+    return `${name} … REPLACE overwrites the key.`
   }
   return undefined
 }

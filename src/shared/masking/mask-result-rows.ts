@@ -3,9 +3,10 @@
 import type { Row } from '../results/query-result'
 import { EMPTY_MASK_RULES, namesColumn } from './mask-rules'
 import { maskValue } from './mask-value'
-import { maskWithin, type MaskOptions } from './mask-within'
+import { maskField, maskWithin, type MaskOptions } from './mask-within'
 import { nameRowFields } from './name-row-fields'
 import { resolveMaskedColumns, sampleColumn, type MaskableColumn } from './masked-columns'
+import { HOLDS_VALUE, namesSecret } from './sensitive-name'
 
 export function maskResultRows(
   columns: readonly MaskableColumn[],
@@ -22,17 +23,30 @@ export function maskResultRows(
     rules,
   )
   const isPlain = columns.map(({ name }) => namesColumn(rules.plain, name))
-  return rows.map((row) =>
-    row.map((value, index) => {
+  const hasNames = columns.map((column) => isCalled(column, HOLDS_NAME))
+  const isOfName = columns.map((column) => isCalled(column, HOLDS_VALUE))
+  return rows.map((row) => {
+    const secret = row.find((cell, index) => hasNames[index] && namesSecret(String(cell)))
+    return row.map((value, index) => {
       if (value === null || value === undefined || isPlain[index]) return value
       const mask = masks.get(index)
+      if (!mask && secret !== undefined && isOfName[index])
+        return maskField(String(secret), value, options)
       // A document that holds an e-mail address may pass for one, but has more to hide.
       const isOnlyAlike = mask?.reason === 'values' && DOCUMENT.test(plainText(value) ?? '')
       return mask && !isOnlyAlike
         ? maskValue(plainText(value), mask.kind, style)
         : maskWithin(value, options)
-    }),
-  )
+    })
+  })
+}
+
+/** The column in which a table of settings names the value beside it. */
+const HOLDS_NAME =
+  /^(?:\w*_)?(?:name|key|option|setting|property|parameter|param|variable|field|attribute)$/i
+
+function isCalled({ name, sources = [] }: MaskableColumn, pattern: RegExp): boolean {
+  return [name, ...sources.map((source) => source.name)].some((each) => pattern.test(each))
 }
 
 const DOCUMENT = /^\s*[[{]\s*["{[]/

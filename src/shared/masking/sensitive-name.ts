@@ -39,6 +39,15 @@ export function namesMany(name: string): boolean {
   })
 }
 
+/** Whether a text is the name of a secret, as in a table of settings: smtp_password | hunter2. */
+export function namesSecret(text: string): boolean {
+  const kind = /\s/.test(text) ? undefined : sensitiveKindByName(text)
+  return kind === 'password' || kind === 'secret'
+}
+
+/** The column in which such a table has the values. */
+export const HOLDS_VALUE = /^(?:\w*_)?(?:value|val|setting)$/i
+
 /** `userEmail` and `APIKey` are two words each. */
 function wordsOf(name: string): string[] {
   return name

@@ -12,6 +12,7 @@ import {
 import { isReservedWord } from '../sql/reserved-words'
 import { SqlPieces } from '../sql/sql-pieces'
 import { sqlReading } from '../sql/sql-reading'
+import { HOLDS_VALUE, namesSecret } from './sensitive-name'
 
 /** What a statement uses of the database, as far as it was looked up. */
 export interface UsedObjects {
@@ -56,11 +57,18 @@ export function withSourceNames<Result extends Pick<QueryResult, 'columns'>>(
   }
   if (!READS.test(tokens[0]?.text ?? '')) return result
   const sources = new Sources(tokens, engine, used, cellsOfFiles, READS_FILE.test(sql))
+  const secretsNamed = tokens.flatMap(({ text }) =>
+    text.startsWith("'") && namesSecret(text) ? text.slice(1) : [],
+  )
   const columns = result.columns.map(({ sources: _, ...column }, index) => {
     const found = sources.of(column, index, result.columns.length)
     if (isOpen) found.push({ name: SECRET, use: 'computed' }) // numbers and dates stay readable
     if (sources.isFromNoColumn(index, result.columns.length)) {
       return { ...column, sources: [{ name: NO_COLUMN, use: 'computed' as const }] }
+    }
+    // `SELECT value FROM settings WHERE name = 'smtp_password'` names its value outside of the columns.
+    if ([column.name, ...found.map(({ name }) => name)].some((name) => HOLDS_VALUE.test(name))) {
+      found.push(...secretsNamed.map((name) => ({ name, use: 'computed' as const })))
     }
     const others = found.filter(({ name, use }) => use !== undefined || name !== column.name)
     return others.length > 0 ? { ...column, sources: others } : column

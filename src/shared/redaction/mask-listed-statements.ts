@@ -21,7 +21,8 @@ export function maskListedStatements(
   )
   const masked = (cell: unknown, at: number): unknown => {
     if (typeof cell === 'string') {
-      if (isPart[at]) return '***'
+      if (isPart[at] || HEX.test(cell)) return '***'
+      if (RECORD.test(cell)) return maskPlan(cell.replaceAll(RECORDS, ' ***'), sql)
       return BEGINS_STATEMENT.test(cell) ? maskUnwrittenLiterals(cell, sql) : maskPlan(cell, sql)
     }
     if (Array.isArray(cell)) return cell.map((element) => masked(element, at))
@@ -43,4 +44,8 @@ const LISTS_STATEMENTS = new RegExp(
 const HOLDS_STATEMENT = /quer|sql|statement|info|text|command|exception/i
 const BEGINNING =
   /\b(?:left(?=[^,]*,[^,]*\))|substr(?:ing)?(?=[^,]*,\s*1\s*,))\s*\(\s*([\w.]+)\s*,[\s\d,]+\)/gi
+const HEX = /^\\x[\da-f]{2}/i // MariaDB lists each statement as bytes, too
+/** The report of InnoDB shows the rows of the last deadlock, both as bytes and as text. */
+const RECORDS = / hex [\da-f]+;.*/g
+const RECORD = / hex [\da-f]+;/
 const BEGINS_STATEMENT = /^[\s(]*(?:--|\/\*|[a-z]+\s)/i

@@ -226,6 +226,24 @@ test('of files', async () => {
   await expectReadable()
 })
 
+test('what a table of settings names a secret', async () => {
+  const database = await createPostgresDatabase('postgres18')
+  await runOnPostgres(
+    'postgres18',
+    database,
+    `CREATE TABLE options (id int, option_name text, option_value text);
+     INSERT INTO options VALUES (1, 'smtp_password', 'hunter2'), (2, 'theme', 'dark')`,
+  )
+  await connect(postgresConfig('postgres18', database))
+  await expectHidden({
+    'SELECT * FROM options': '"option_name":"theme","option_value":"dark"',
+    'SELECT option_name AS a, option_value AS b FROM options ORDER BY id':
+      '"a":"smtp_password","b":"•••"',
+    "SELECT option_value AS v FROM options WHERE option_name LIKE '%password'": '"v":"•••"',
+    "SELECT option_value FROM options WHERE option_name = 'theme'": '"option_value":"dark"',
+  })
+})
+
 test('the values in the statements of others, which stay readable otherwise', async () => {
   const statement = `INSERT INTO customers VALUES (3, 'Cyd', 'cyd@x.org', 'hunter9')`
   const { host, port, user, password } = servers.postgres18
@@ -256,4 +274,5 @@ test('the values in the statements of others, which stay readable otherwise', as
     'SHOW FULL PROCESSLIST': 'INSERT INTO',
   })
   await running
+  await expectHidden({ 'SELECT * FROM information_schema.processlist': '"INFO_BINARY":"***"' })
 })

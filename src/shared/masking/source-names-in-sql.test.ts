@@ -14,6 +14,16 @@ test.each([
   expect([id?.sources, p?.sources?.[0]]).toEqual([undefined, { name: 'password' }])
 })
 
+test('a wide blank hides no column where it separates words', () => {
+  const columns: ColumnMeta[] = [{ name: 'x', dataTypeID: 0, dataTypeName: 'text' }]
+  const sql = 'SELECT\u00a0password\u200bAS x FROM users'
+  for (const engine of ['duckdb', 'clickhouse']) {
+    expect(withSourceNames(sql, { columns }, engine).columns[0]?.sources).toEqual([
+      { name: 'password' },
+    ])
+  }
+})
+
 test.each([
   [
     'nested too deep to follow',

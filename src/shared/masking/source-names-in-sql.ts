@@ -11,7 +11,7 @@ import {
 } from '../results/query-result'
 import { isReservedWord } from '../sql/reserved-words'
 import { SqlPieces } from '../sql/sql-pieces'
-import { sqlReading } from '../sql/sql-reading'
+import { sqlReading, withPlainBlanks } from '../sql/sql-reading'
 import { HOLDS_VALUE, namesSecret } from './sensitive-name'
 
 /** What a statement uses of the database, as far as it was looked up. */
@@ -114,8 +114,10 @@ interface Token {
   readonly depth: number // of the parentheses and brackets around it; these have the depth outside them
 }
 
-function tokensOf(sql: string, engine: string | undefined): Token[] {
-  const pieces = new SqlPieces(sql, sqlReading(engine))
+function tokensOf(written: string, engine: string | undefined): Token[] {
+  const reading = sqlReading(engine)
+  const sql = withPlainBlanks(written, reading)
+  const pieces = new SqlPieces(sql, reading)
   const tokens: Token[] = []
   let depth = 0
   while (pieces.next()) {

@@ -258,6 +258,7 @@ test.each([
   ['clickhouse', 'SET readonly = 0', 'changing the readonly setting'],
   ['clickhouse', "INSERT INTO FUNCTION file('x.csv') SELECT 1", 'INSERT'],
   ['clickhouse', 'WITH 1 AS n INSERT INTO t SELECT n', 'INSERT'],
+  ['clickhouse', 'WITH 1 AS n INSERT\u200bINTO t SELECT n', 'INSERT'],
   ['clickhouse', 'KILL QUERY WHERE 1', 'KILL'],
   ['clickhouse', 'SET a = 1 PARALLEL WITH INSERT INTO t SELECT 1', 'SET'],
   ['clickhouse', "-- it reads\nBACKUP TABLE t TO File('x')", 'BACKUP'],

@@ -16,7 +16,7 @@ export interface SqlReading {
   readonly dollarBodies: boolean // $tag$ … $tag$
   readonly backquotedNames: boolean // `name`
   readonly bracketedNames: boolean // [name]
-  readonly wideBlanks: boolean // a no-break space separates words; elsewhere it is a letter
+  readonly wideBlanks: RegExp | undefined // separate words, as a no-break space may; elsewhere they are letters
   readonly executedComments: boolean // /*! … */ holds code
   readonly curledQuotes: boolean // ‘text’ and “name”, as word processors write them
 }
@@ -34,12 +34,16 @@ const postgres: SqlReading = {
   dollarBodies: true,
   backquotedNames: true, // also for an engine that is not known
   bracketedNames: false,
-  wideBlanks: false,
+  wideBlanks: undefined,
   executedComments: false,
   curledQuotes: false,
 }
 
-const duckdb: SqlReading = { ...postgres, escapeStringsContinue: false, wideBlanks: true }
+const duckdb: SqlReading = {
+  ...postgres,
+  escapeStringsContinue: false,
+  wideBlanks: /[\u00a0\u2000-\u200b\u202f\u205f\u2060\u3000\ufeff]/g,
+}
 
 const plain: SqlReading = {
   ...postgres,
@@ -70,6 +74,7 @@ const clickhouse: SqlReading = {
   hashComments: true,
   slashComments: true,
   backslashes: '\'"`',
+  wideBlanks: /[\u0085\u00a0\u180e\u2000-\u200d\u2028\u2029\u202f\u205f\u2060\u3000\ufeff]/g,
   curledQuotes: true,
 }
 
@@ -122,6 +127,11 @@ export const isSpace = (code: number) => (kinds[code]! & SPACE) !== 0
 export const isDigit = (code: number) => kinds[code] === DIGIT
 export const isWordStart = (code: number) => (kinds[code]! & WORD_START) !== 0
 const isWordPart = (code: number) => (kinds[code]! & (WORD_START | DIGIT)) !== 0 || code === 0x24
+
+/** Writes an ordinary blank for each wide one that separates words. Every character keeps its place. */
+export function withPlainBlanks(sql: string, { wideBlanks }: SqlReading): string {
+  return wideBlanks ? sql.replace(wideBlanks, ' ') : sql
+}
 
 /** Whether the character begins no word, comment, string or quoted name on any engine. */
 export const standsAlone = (code: number) => (kinds[code]! & (WORD_START | OPENER)) === 0

@@ -8,6 +8,7 @@ import {
   isWordStart,
   spanEnd,
   sqlReading,
+  withPlainBlanks,
   wordEnd,
 } from './sql-reading'
 import type { SqlReading } from './sql-reading'
@@ -128,7 +129,7 @@ export function skeletonOf(
   reading: SqlReading,
   names: QuotedNames = 'hidden',
 ): string {
-  if (reading.wideBlanks) sql = sql.replace(wideBlanks, ' ')
+  sql = withPlainBlanks(sql, reading)
   let out = ''
   let copied = 0 // up to here the text is in `out`
   let i = 0
@@ -166,7 +167,6 @@ export function skeletonOf(
 
 // Most blanks stand alone and stay, which is several times faster than to write each anew.
 const MORE_THAN_A_BLANK = / \s+|[^\S ]\s*/g
-const wideBlanks = /[\u00a0\u2000-\u200b\u202f\u205f\u2060\u3000\ufeff]/g
 
 function markOf(
   sql: string,

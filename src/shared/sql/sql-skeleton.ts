@@ -5,13 +5,12 @@ import {
   isComment,
   isExecutedComment,
   isDigit,
-  isWordStart,
-  spanEnd,
   sqlReading,
   withPlainBlanks,
   wordEnd,
 } from './sql-reading'
 import type { SqlReading } from './sql-reading'
+import { SqlPieces } from './sql-pieces'
 
 /**
  * Lower-case, with single blanks. A string becomes '', a quoted name "_"; names in backquotes stay.
@@ -90,21 +89,16 @@ function statementsOf(skeleton: string): string[] {
 
 /** Returns the text with the content of such comments as ordinary code: blanks replace the marks around it. */
 function openExecutedComments(sql: string, reading: SqlReading): string {
+  const pieces = new SqlPieces(sql, reading)
   let out = ''
-  let i = 0
-  while (i < sql.length) {
-    const mark = isExecutedComment(sql, i, reading)
-      ? /^\/\*M?!\d*/.exec(sql.slice(i, i + 12))
-      : sql.startsWith('*/', i) && ['*/']
-    if (mark) {
-      out += ' '
-      i += mark[0]!.length
-      continue
-    }
-    const end = spanEnd(sql, i, reading)
-    const next = end === i ? i + 1 : end < 0 ? sql.length : end
-    out += sql.slice(i, next)
-    i = next
+  while (pieces.next()) {
+    const { kind, start } = pieces
+    const mark =
+      kind === 'comment' && isExecutedComment(sql, start, reading)
+        ? /^\/\*M?!\d*/.exec(sql.slice(start, start + 12))
+        : kind === 'other' && sql.startsWith('*/', start) && ['*/']
+    if (mark) pieces.end = start + mark[0]!.length
+    out += mark ? ' ' : sql.slice(start, pieces.end)
   }
   return out
 }
@@ -132,36 +126,33 @@ export function skeletonOf(
   sql = withPlainBlanks(sql, reading)
   let out = ''
   let copied = 0 // up to here the text is in `out`
-  let i = 0
-  while (i < sql.length) {
-    const code = sql.charCodeAt(i)
-    const end = spanEnd(sql, i, reading)
-    if (end !== i) {
-      const next = end < 0 ? sql.length : end
-      const mark = markOf(sql, i, next, reading, names)
-      if (mark !== undefined) {
-        out += sql.slice(copied, i) + mark
-        copied = next
-      }
-      i = next
-    } else if (isWordStart(code)) i = wordEnd(sql, i)
-    else if (isDigit(code)) {
-      while (isDigit(sql.charCodeAt(i))) i++
+  const pieces = new SqlPieces(sql, reading)
+  while (pieces.next()) {
+    const { kind, start, end } = pieces
+    if (kind === 'word') continue
+    if (kind !== 'other') {
+      const mark = markOf(sql, start, end, reading, names)
+      if (mark === undefined) continue
+      out += sql.slice(copied, start) + mark
+      copied = end
+    } else if (isDigit(sql.charCodeAt(start))) {
+      while (isDigit(sql.charCodeAt(pieces.end))) pieces.end++
       // 1.5INTO and 1e5INTO are a number and a word to MySQL and to older PostgreSQL.
-      const next = sql[i] ?? ''
-      const word = /[a-z]/i.test(next) && /^(e\d+)?[a-z]+$/i.exec(sql.slice(i, wordEnd(sql, i)))
-      if (word) separate(i + (word[1]?.length ?? 0))
-    } else if (reading.executedComments && sql.startsWith('\\N', i)) {
-      separate(i + 2) // \N is NULL, and \NINTO that and a word
-    } else i++
+      const next = sql[pieces.end] ?? ''
+      const rest = /[a-z]/i.test(next) && sql.slice(pieces.end, wordEnd(sql, pieces.end))
+      const word = rest && /^(e\d+)?[a-z]+$/i.exec(rest)
+      if (word) pieces.end = separate(pieces.end + (word[1]?.length ?? 0))
+    } else if (reading.executedComments && sql.startsWith('\\N', start)) {
+      pieces.end = separate(start + 2) // \N is NULL, and \NINTO that and a word
+    }
   }
   out += sql.slice(copied)
   return out.replace(MORE_THAN_A_BLANK, ' ').trim().toLowerCase()
 
-  function separate(end: number): void {
+  function separate(end: number): number {
     out += sql.slice(copied, end) + ' '
     copied = end
-    i = end
+    return end
   }
 }
 

@@ -18,14 +18,14 @@ import type { TxnState } from '../../shared/history/txn-state'
 import { ReadOnlyViolationError } from '../../shared/sql/assert-allowed-on-read-only'
 import { pgReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
-import { CancelFailedError } from '../driver'
 import { answerInTime } from '../patient-connect'
 import type { BoundedResult, ReadOptions } from '../keep-rows'
 import { settledWithin } from '../settled-within'
 import { assertSameGeneration, CANCELLED_BY_USER, type PreparedWrite } from '../statement-refusals'
 import { Turns } from '../turns'
+import { Cancelling } from './cancelling'
 import { CustomTypes } from './custom-types'
-import { dial, dialTwo, requestCancel, type DialedSession } from './dial'
+import { dial, dialTwo, type DialedSession } from './dial'
 import { HAS_OTHER_OUTPUT } from './fixed-output'
 import {
   guarded,
@@ -208,7 +208,7 @@ export class PostgresConnection {
     const all = sessionsOf(sessions)
     // The server would go on with a statement whose client is gone, and even commit it.
     const running = all.filter(({ isBusy }) => isBusy)
-    await Promise.all(running.map((session) => this.#cancel(session).catch(() => {})))
+    await Promise.all(running.map((session) => this.#cancelling.cancel(session).catch(() => {})))
     const idle = Promise.all(running.map((session) => session.whenIdle()))
     await settledWithin(this.liveness.closeTimeoutMs, idle)
     await Promise.all(all.map((session) => session.end()))
@@ -391,7 +391,7 @@ export class PostgresConnection {
     if (role === 'primary') primary.isCancelled = true
     const target = role === 'primary' || isSideJobOnPrimary ? primary : aux
     if (!target?.isBusy) return false
-    await this.#cancel(target)
+    await this.#cancelling.cancel(target)
     return true
   }
 
@@ -400,7 +400,7 @@ export class PostgresConnection {
     const closed = statement.close()
     while (!(await settledWithin(this.liveness.closeTimeoutMs, closed))) {
       // Closing commits, and deferred constraints or a distant standby may take their time.
-      if (!(await this.#isWorking(session))) this.markLost('cursor close unanswered')
+      if (!(await this.#cancelling.isWorking(session))) this.markLost('cursor close unanswered')
     }
     await closed
   }
@@ -538,8 +538,16 @@ export class PostgresConnection {
       if (this.#lostReason === undefined || error instanceof ConnectionLostError) return error
       return new ConnectionLostError(this.#lostReason, { cause: error })
     },
-    stop: (session) => void this.#cancel(session).catch(() => {}),
+    stop: (session) => void this.#cancelling.cancel(session).catch(() => {}),
   }
+
+  readonly #cancelling = new Cancelling({
+    config: () => this.#config!,
+    usesTls: () => this.#sessions?.usesTls,
+    cancelTimeoutMs: () => this.#cancelTimeoutMs,
+    closeTimeoutMs: () => this.liveness.closeTimeoutMs,
+    lose: (session, reason) => this.#lose(session, reason),
+  })
 
   #watch(session: PostgresSession): void {
     const { role, client } = session
@@ -628,55 +636,6 @@ export class PostgresConnection {
     })
   }
 
-  /** Until the server has taken the cancel, the session sends nothing that it could hit by mistake. */
-  #cancel(target: PostgresSession): Promise<void> {
-    const cancel = this.#sendCancel(target)
-    target.awaitCancel(cancel)
-    return cancel
-  }
-
-  async #sendCancel(target: PostgresSession): Promise<void> {
-    const statements = target.openStatements
-    try {
-      await requestCancel(this.#config!, target.dialed, this.#cancelTimeoutMs)
-      for (const statement of statements) statement.cancel()
-      void this.#expectEnd(target, statements)
-    } catch (error) {
-      const isUnanswered = error instanceof DOMException && error.name === 'TimeoutError'
-      if (isUnanswered) this.#lose(target, `cancel (${target.role}) unanswered`)
-      console.error(`[ketrel] postgres cancel (${target.role}) failed:`, error)
-      throw new CancelFailedError(errorText(error), { cause: error })
-    }
-  }
-
-  /**
-   * Watches whether the cancelled statements end. The cancel goes over a connection of its own, so the
-   * session's may be dead, and its end would never be heard.
-   */
-  async #expectEnd(target: PostgresSession, cancelled: readonly Statement[]): Promise<void> {
-    const isRunning = () => target.openStatements.some((statement) => cancelled.includes(statement))
-    do await settledWithin(this.liveness.closeTimeoutMs, target.whenIdle())
-    while (isRunning() && (await this.#isWorking(target)))
-    if (isRunning()) this.#lose(target, `cancel (${target.role}) unanswered`)
-  }
-
-  /** Whether the server still works for a session that does not answer. Asked in a session of its own. */
-  async #isWorking({ backend, isPooled }: PostgresSession): Promise<boolean> {
-    const sessions = this.#sessions
-    if (!sessions) return false
-    const ask = async () => {
-      const { client } = await dial(this.#config!, 'ketrel-aux', { allowTls: sessions.usesTls })
-      try {
-        const { rows } = await client.query(IS_WORKING, [backend?.pid])
-        return isPooled || rows.length > 0 // behind a pooler, nobody knows the process
-      } finally {
-        void client.end().catch(() => {})
-      }
-    }
-    const answer = ask().catch((error: unknown) => isServerAnswer(errorInfoOf(error)))
-    return (await settledWithin(this.#cancelTimeoutMs, answer)) && answer
-  }
-
   #releaseHolder(): void {
     const holder = this.holder
     this.holder = undefined
@@ -718,10 +677,6 @@ const ROUND_TRIPS_OF_A_LOGIN = 8 // with TLS, and a question after it
 const LONGEST_ROUND_TRIP_MS = 1_000
 const SECOND_SESSION_WITHIN_MS = 3_000
 const INSUFFICIENT_PRIVILEGE = '42501'
-// On a session that nothing has prepared, so that every name says by itself that the server's own is meant.
-const IS_WORKING = `SELECT FROM pg_catalog.pg_stat_activity
-  WHERE pid OPERATOR(pg_catalog.=) $1::pg_catalog.int4
-    AND pg_catalog.left(state, 4) OPERATOR(pg_catalog.<>) 'idle'::pg_catalog.text`
 
 // `is_own` means that the session has the server process that it was promised at the login, or that the
 // server names none. Only such a session gets the settings: with the second, newer servers notice after a

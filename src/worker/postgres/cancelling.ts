@@ -1,0 +1,82 @@
+// How does a statement of PostgreSQL stop that was cancelled, and has the server heard of it? Cancels, and the
+// question whether a session still works, take a connection of their own, since the session's may be dead.
+
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { errorInfoOf } from '../../shared/errors/error-info'
+import { errorText } from '../../shared/errors/error-text'
+import { isServerAnswer } from '../../shared/errors/server-answer'
+import { CancelFailedError } from '../driver'
+import { settledWithin } from '../settled-within'
+import { dial, requestCancel } from './dial'
+import type { PostgresSession } from './session'
+import type { Statement } from './statement'
+
+/** What cancelling needs of the connection, which changes with every connect. */
+export interface CancelledConnection {
+  config(): ConnectionConfig
+  /** Undefined when the connection is closed. */
+  usesTls(): boolean | undefined
+  cancelTimeoutMs(): number
+  closeTimeoutMs(): number
+  /** The session is dead. */
+  lose(session: PostgresSession, reason: string): void
+}
+
+export class Cancelling {
+  constructor(private readonly connection: CancelledConnection) {}
+
+  /** Until the server has taken the cancel, the session sends nothing that it could hit by mistake. */
+  cancel(target: PostgresSession): Promise<void> {
+    const cancel = this.#sendCancel(target)
+    target.awaitCancel(cancel)
+    return cancel
+  }
+
+  /** Whether the server still works for a session that does not answer. Asked in a session of its own. */
+  async isWorking({ backend, isPooled }: PostgresSession): Promise<boolean> {
+    const allowTls = this.connection.usesTls()
+    if (allowTls === undefined) return false
+    const ask = async () => {
+      const { client } = await dial(this.connection.config(), 'ketrel-aux', { allowTls })
+      try {
+        const { rows } = await client.query(IS_WORKING, [backend?.pid])
+        return isPooled || rows.length > 0 // behind a pooler, nobody knows the process
+      } finally {
+        void client.end().catch(() => {})
+      }
+    }
+    const answer = ask().catch((error: unknown) => isServerAnswer(errorInfoOf(error)))
+    return (await settledWithin(this.connection.cancelTimeoutMs(), answer)) && answer
+  }
+
+  async #sendCancel(target: PostgresSession): Promise<void> {
+    const { connection } = this
+    const statements = target.openStatements
+    try {
+      await requestCancel(connection.config(), target.dialed, connection.cancelTimeoutMs())
+      for (const statement of statements) statement.cancel()
+      void this.#expectEnd(target, statements)
+    } catch (error) {
+      const isUnanswered = error instanceof DOMException && error.name === 'TimeoutError'
+      if (isUnanswered) connection.lose(target, `cancel (${target.role}) unanswered`)
+      console.error(`[ketrel] postgres cancel (${target.role}) failed:`, error)
+      throw new CancelFailedError(errorText(error), { cause: error })
+    }
+  }
+
+  /**
+   * Watches whether the cancelled statements end. The cancel goes over a connection of its own, so the
+   * session's may be dead, and its end would never be heard.
+   */
+  async #expectEnd(target: PostgresSession, cancelled: readonly Statement[]): Promise<void> {
+    const isRunning = () => target.openStatements.some((statement) => cancelled.includes(statement))
+    do await settledWithin(this.connection.closeTimeoutMs(), target.whenIdle())
+    while (isRunning() && (await this.isWorking(target)))
+    if (isRunning()) this.connection.lose(target, `cancel (${target.role}) unanswered`)
+  }
+}
+
+// On a session that nothing has prepared, so that every name says by itself that the server's own is meant.
+const IS_WORKING = `SELECT FROM pg_catalog.pg_stat_activity
+  WHERE pid OPERATOR(pg_catalog.=) $1::pg_catalog.int4
+    AND pg_catalog.left(state, 4) OPERATOR(pg_catalog.<>) 'idle'::pg_catalog.text`

@@ -12,7 +12,8 @@ export function checkExpression(text: string, what = 'Expression'): string {
   if (sql.includes('\0')) throw refusal('contains a NUL character')
 
   const open: string[] = [] // the brackets that are still open
-  const pieces = new SqlPieces(sql, POSTGRES)
+  // Asked each time, as a session may take a backslash for an escape.
+  const pieces = new SqlPieces(sql, { ...sqlReading('postgres'), backquotedNames: false })
   while (pieces.next()) {
     const { kind, start, end } = pieces
     const char = sql[start]!
@@ -37,7 +38,6 @@ export function checkExpression(text: string, what = 'Expression'): string {
   return sql
 }
 
-const POSTGRES = { ...sqlReading('postgres'), backquotedNames: false }
 const UNBALANCED = 'has unbalanced parentheses'
 const UNCLOSED: Readonly<Record<string, string>> = {
   "'": 'has an unclosed string',

@@ -3,6 +3,7 @@
 
 import { describe, expect, test } from 'vitest'
 import { DdlError } from '../../../shared/sql/postgres-names'
+import { readAsSession } from '../../../shared/sql/sql-reading'
 import { checkExpression } from './check-expression'
 import { checkType } from './check-type'
 import { buildCreateTable } from './create-table'
@@ -53,6 +54,18 @@ test.each([
   ['a$b$ ; DROP TABLE t; SELECT a$b$', '! Value must be a single expression (no ";")'],
 ])('expression %j', (typed, expected) => {
   expect(outcome(() => checkExpression(typed, 'Value'))).toBe(expected)
+})
+
+test('an expression ends where a session finds its end that takes backslashes for escapes', () => {
+  const check = () =>
+    outcome(() => checkExpression(String.raw`'\' || '; DROP TABLE t; --'`, 'Value'))
+  expect(check()).toBe(String.raw`'\' || '; DROP TABLE t; --'`)
+  readAsSession('postgres', true)
+  try {
+    expect(check()).toBe('! Value must be a single expression (no ";")')
+  } finally {
+    readAsSession('postgres', undefined)
+  }
 })
 
 test.each([

@@ -103,6 +103,9 @@ function valuePredicate(
     case 'json-cast':
       return `${name}::pg_catalog.jsonb ${operator('=')} ${write(value)}::pg_catalog.jsonb`
     case 'text': {
+      if (guard.noEquality) {
+        return `${name}::pg_catalog.text COLLATE "C" ${operator('=')} ${asWrittenBySession(name, write(value))}`
+      }
       const { base, isArray } = parseType(guard.type)
       // A cast to text includes an XML document's declaration, which the server leaves out when it sends one.
       const text = base === 'xml' && !isArray ? `pg_catalog.xml_out(${name})` : name
@@ -114,6 +117,14 @@ function valuePredicate(
     default:
       return `${name} ${operator('=', guard.operatorSchema)} ${write(value)}`
   }
+}
+
+/**
+ * A value as text, in the session's own forms of dates and numbers: a composite may hold some, and we show them in
+ * others. PostgreSQL reads it as the type of the column, which needs no name here.
+ */
+export function asWrittenBySession(column: string, value: string): string {
+  return `(CASE WHEN true THEN ${value} ELSE ${column} END)::pg_catalog.text`
 }
 
 function mysqlPredicate(

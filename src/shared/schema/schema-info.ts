@@ -37,6 +37,7 @@ export const SchemaColumn = z.object({
   collation: z.string().optional(), // PostgreSQL: where it is not that of the type, as SQL
   isLeftOut: z.boolean().optional(), // SELECT * does not show it
   operatorSchema: z.string().optional(), // PostgreSQL: of the type's own operators, where the server has none for it
+  isRow: z.boolean().optional(), // PostgreSQL: holds composite values, or lists of them
   isReadable: z.boolean().optional(), // set when the account may read only some columns, so that SELECT * is refused
 })
 export type SchemaColumn = z.infer<typeof SchemaColumn>

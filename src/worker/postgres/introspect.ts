@@ -191,6 +191,9 @@ async function readColumns(
        WHERE o.oprname = '=' AND o.oprright = o.oprleft AND o.oprowner = t.typowner
          AND t.typtype = 'b' AND n.nspname <> 'pg_catalog'
        UNION SELECT d.oid, o.schema FROM pg_type d JOIN own_operators o ON o.type = d.typbasetype
+     ), row_types (type) AS (
+       SELECT oid FROM pg_type WHERE typtype = 'c'
+       UNION SELECT t.oid FROM pg_type t JOIN row_types r ON r.type = t.typbasetype OR r.type = t.typelem
      )
      SELECT n.nspname, c.relname, a.attname, format_type(a.atttypid, a.atttypmod), a.attnum,
        array_position(k.conkey, a.attnum), NOT a.attnotnull, a.atthasdef OR a.attidentity <> '',
@@ -205,7 +208,8 @@ async function readColumns(
          JOIN pg_namespace s ON s.oid = l.collnamespace
          JOIN pg_type t ON t.oid = a.atttypid
          WHERE l.oid = a.attcollation AND l.oid <> t.typcollation) END,
-       (SELECT o.schema FROM own_operators o WHERE o.type = a.atttypid)
+       (SELECT o.schema FROM own_operators o WHERE o.type = a.atttypid),
+       a.atttypid IN (SELECT type FROM row_types)
      FROM pg_attribute a
      JOIN pg_class c ON c.oid = a.attrelid
      JOIN pg_namespace n ON n.oid = c.relnamespace
@@ -226,7 +230,7 @@ async function readColumns(
       expr,
       ...more
     ]) => {
-      const [identity, generated, isReadable, collation, operatorSchema] = more
+      const [identity, generated, isReadable, collation, operatorSchema, isRow] = more
       return {
         schema,
         table,
@@ -243,6 +247,7 @@ async function readColumns(
         ...(isReadable === true && { isReadable }),
         ...(collation !== null && { collation }),
         ...(operatorSchema !== null && { operatorSchema }),
+        ...(isRow === true && { isRow }),
       } as SchemaInfo['columns'][number]
     },
   )

@@ -304,6 +304,42 @@ test('numbers that a session of PostgreSQL rounds are no change of somebody else
   expect(await server.elsewhere('SELECT t::text FROM t')).toEqual(['(1,,,,)'])
 })
 
+test('the date style of a session hides no row, and makes no change of somebody else', async () => {
+  const types = ['stay', 'stay[]', 'stays', 'daterange', 'days', 'timestamptz[]']
+  const value = `ROW('2026-04-03', '1 day -01:00', '2026-04-03 12:00+00', 0.1::float8 + 0.2, '{"a": 1}')::stay`
+  const { server, store, loaded, edit, commit, column, tab } = await open(
+    'postgres',
+    'CREATE TYPE stay AS (d date, i interval, at timestamptz, price float8, note json)',
+    'CREATE DOMAIN stays AS stay',
+    'CREATE TYPE days AS (during daterange[])',
+    `CREATE TABLE t (id int PRIMARY KEY, ${types.map((type, n) => `c${n} ${type}`).join()})`,
+    `INSERT INTO t SELECT i, ${value}, ARRAY[${value}], ${value}, '[2026-04-03,2026-05-01)'::daterange,
+       ROW(ARRAY[daterange('2026-04-03', NULL)])::days, ARRAY[timestamptz '2026-04-03'] FROM generate_series(1, 2) i`,
+  )
+  for (const sql of [
+    ...[`SET datestyle = 'German, DMY'`, `SET intervalstyle = 'sql_standard'`],
+    'SET extra_float_digits = 0',
+  ]) {
+    await server.run(sql)
+  }
+  store().refreshTable()
+  const [first] = (await loaded()).rows
+  for (const n of types.keys()) {
+    const value = String(first![column(`c${n}`)])
+    store().addFilter({ id: `f${n}`, column: `c${n}`, op: '=', value })
+    expect([(await loaded()).rows.length, tab().queryError], `${types[n]} ${value}`).toEqual([
+      2,
+      null,
+    ])
+    store().clearFilters()
+    await loaded()
+  }
+  for (const n of types.keys()) edit(0, `c${n}`, null)
+  store().deleteRow(1)
+  expect(await commit()).toBeUndefined()
+  expect(await server.elsewhere('SELECT t::text FROM t')).toEqual(['(1,,,,,,)'])
+})
+
 test('MariaDB gets no number for a member of an ENUM or a SET', async () => {
   const { server, store, edit, commit } = await open(
     'mysql',

@@ -3,7 +3,7 @@
 // into the text that it writes itself; and its NaN equals nothing. DuckDB reads neither maps nor unions from
 // JSON. MySQL shows a float with six digits, but compares all of them, and no document equals its text; its
 // strict mode refuses to compare a date with one that no calendar has. PostgreSQL cannot compare documents
-// that are kept as text, and compares shapes only by their size. A SQLite column without a type may hold the
+// that are kept as text, compares shapes only by their size, and reads no composite value without its type. A SQLite column without a type may hold the
 // number 5 or the text '5', and no text equals an infinite number.
 
 import type { SqlDialect } from '../../../shared/engines/sql-dialect'
@@ -12,20 +12,24 @@ import {
   isNestedClickhouseType,
 } from '../../../shared/exports/clickhouse-literal'
 import { duckdbNestedLiteral } from '../../../shared/exports/duckdb-nested-literal'
+import { asWrittenBySession } from '../../../shared/edits/edit-guard'
 import { isImpossibleDate } from '../../../shared/engines/impossible-date'
 import { isJson } from '../../../shared/json-text'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import type { TableFilter } from '../tabs/workbench-tab'
 import { bytesLiteral } from './binary-columns'
 import { betweenBounds, splitFilterList } from './filter-values'
-import { columnTypes, type ColumnTypes } from './table-key'
+import { columnTypes, tableColumns, type ColumnTypes } from './table-key'
 
 export function filterExceptions(
   schema: SchemaInfo | null,
   engine: string | undefined,
   table: { readonly schema: string; readonly table: string },
 ): ColumnTypes {
-  return columnTypes(schema, table, exceptions[engine ?? ''])
+  const types = columnTypes(schema, table, exceptions[engine ?? ''])
+  if (engine !== 'postgres') return types
+  const rows = tableColumns(schema, table.schema, table.table).filter(({ isRow }) => isRow)
+  return new Map([...types, ...rows.map(({ name }) => [name, 'record'] as const)])
 }
 
 const exceptions: Record<string, ((type: string) => boolean) | undefined> = {
@@ -78,6 +82,9 @@ export function exceptionClause(
   if (engine === 'postgres' && type === 'json' && isJson(value)) {
     // Compares as documents, whatever blanks they have.
     return `${name}::pg_catalog.jsonb ${operator(op)} ${add(value)}::pg_catalog.jsonb`
+  }
+  if (engine === 'postgres' && type === 'record') {
+    return `${textCast(name)} ${operator(op)} ${asWrittenBySession(name, add(value))}`
   }
   if (engine === 'postgres') return `${textCast(name)} ${operator(op)} ${add(value)}`
   // A cell shows JSON, but the user may also type the value as the server writes it.

@@ -22,7 +22,7 @@ import {
 import { access, stat as statLater } from 'node:fs/promises'
 import { basename, dirname, join, normalize } from 'node:path'
 import { askEach } from './ask-each'
-import { FLUSH_WITHIN_MS, stillWorking } from './still-working'
+import { beforeLastStep, FLUSH_WITHIN_MS, stillWorking } from './still-working'
 
 const PART_BYTES = 64 * 1024
 
@@ -211,7 +211,7 @@ function replaceWith(path: string, parts: Iterable<Uint8Array>): void {
   try {
     writeNewFile(partial, parts)
     if (before) chmodSync(partial, before.mode)
-    stillWorking()
+    beforeLastStep()
     renameSync(partial, target)
   } catch (error) {
     rmSync(partial, { force: true })

@@ -11,7 +11,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { atEnd } from '../../../tests/support/at-end'
+import { reasonOf } from '../dialogs/disk-failure'
+import { replaceFile } from './disk'
 import { existing, files, readInParts } from './in-file-process'
+import { beginWork, SilentError, type Working } from './still-working'
 
 const folder = mkdtempSync(join(tmpdir(), 'ketrel-files-'))
 const near = join(folder, 'near.sql')
@@ -66,4 +69,13 @@ test('a large file comes in parts, and what is wrong with a path is told by its 
   expect(length).toBe(1_000_003)
   await expect(files.readText(join(folder, 'gone'))).rejects.toMatchObject({ code: 'ENOENT' })
   await expect(files.readText('/dev/zero')).rejects.toThrow('not a file')
+})
+
+test('a save that is given up at its last step is not called undone', () => {
+  const signs: Working[] = []
+  beginWork((sign) => signs.push(sign))
+  replaceFile(far, Buffer.from('select 5'))
+  expect(signs.at(-1)).toMatchObject({ mayBeDone: true })
+  expect(signs.slice(0, -1).some(({ mayBeDone }) => mayBeDone)).toBe(false)
+  expect(reasonOf(new SilentError(far, true))).toContain('may hold the new text all the same')
 })

@@ -8,10 +8,19 @@ import { builtFolder } from '../system/shell-facts'
 import type * as disk from './disk'
 export type { FileFacts, FoundFile } from './disk'
 import type { Answer, Call } from './serve-files'
-import { ANSWER_WITHIN_MS, sharedClock, SilentError } from './still-working'
+import {
+  ANSWER_WITHIN_MS,
+  FLUSH_WITHIN_MS,
+  isReadyToRun,
+  sharedClock,
+  SilentError,
+  busyTime,
+} from './still-working'
 
 const START_WITHIN_MS = 30_000
 const ENDED = 'The process that reads files has ended. Try again.'
+const LOOK_AGAIN_MS = ANSWER_WITHIN_MS / 10
+const SENT_IN_A_MS = 4_000 // bytes that reach the other process even on a busy machine
 const MOST_AT_ONCE = 4
 const PART_BYTES = 128 * 1024
 
@@ -52,7 +61,7 @@ export function holdFileProcess<Module>(module: string): HeldFileProcess<Module>
   }
 }
 
-type Wanted = Omit<Call, 'until'>
+type Wanted = Omit<Call, 'until' | 'busyBefore'>
 
 function functionsOf<Module>(
   module: string,
@@ -131,31 +140,48 @@ class FileProcess {
   async call(wanted: Wanted): Promise<unknown> {
     const path = String(wanted.args[0])
     if (isSilent(path)) throw new SilentError(path)
-    const firstSignWithin = this.#child ? ANSWER_WITHIN_MS : START_WITHIN_MS
+    const bytes = wanted.args.map((arg) => (arg instanceof Uint8Array ? arg.length : 0))
+    const firstSignWithin =
+      (this.#child ? ANSWER_WITHIN_MS : START_WITHIN_MS) + Math.max(0, ...bytes) / SENT_IN_A_MS
     const child = (this.#child ??= this.#start())
     keepAlive(child, true)
     let timer: NodeJS.Timeout | undefined
     try {
       return await new Promise((resolve, reject) => {
+        let mayBeDone = false
         const giveUp = () => {
-          reject(new SilentError(path))
+          reject(new SilentError(path, mayBeDone))
           this.#leaveBehind([path])
         }
         const wait = (forMs: number) => {
           clearTimeout(timer)
           if (forMs === Infinity) return
+          const since = sharedClock()
+          const busyBefore = busyTime(child.pid)
+          const look = () => {
+            const passed = sharedClock() - since
+            const busy = busyTime(child.pid) - busyBefore
+            const isBusy = isReadyToRun(child.pid) && passed < forMs + FLUSH_WITHIN_MS
+            if (isBusy || passed - busy < forMs + LOOK_AGAIN_MS) {
+              timer = setTimeout(look, LOOK_AGAIN_MS)
+            } else giveUp()
+          }
           // When we were busy ourselves, the answer may have come meanwhile and is read first.
-          timer = setTimeout(() => (timer = setTimeout(giveUp, ANSWER_WITHIN_MS / 10)), forMs)
+          timer = setTimeout(() => (timer = setTimeout(look, LOOK_AGAIN_MS)), forMs)
         }
         this.#answer = (answer) => {
           if (answer instanceof Error) return reject(answer)
-          if (answer.kind === 'working') return wait(answer.withinMs)
+          if (answer.kind === 'working') {
+            mayBeDone = answer.mayBeDone === true
+            return wait(answer.withinMs)
+          }
           if (answer.kind === 'failed') return reject(asError(answer, path))
           resolve(answer.value)
           if (answer.unanswered.length > 0) this.#leaveBehind(answer.unanswered)
         }
         wait(firstSignWithin)
-        const call: Call = { ...wanted, until: sharedClock() + firstSignWithin }
+        const until = sharedClock() + firstSignWithin
+        const call: Call = { ...wanted, until, busyBefore: busyTime(child.pid) }
         child.send(call, (error) => error && reject(error))
       })
     } finally {

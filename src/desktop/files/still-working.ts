@@ -1,5 +1,8 @@
 // Signs of life of a file process. Whoever waits for it gives it up when it says nothing for a while, so what
-// takes many calls of the disk says between them that the disk still answers.
+// takes many calls of the disk says between them that the disk still answers. Only the disk's time counts: on a busy
+// machine a process may wait longer for a processor than any drive may take.
+
+import { openSync, readFileSync, readSync } from 'node:fs'
 
 /** How long one call of the disk may take before its drive counts as silent. */
 export const ANSWER_WITHIN_MS = 2_000
@@ -12,6 +15,7 @@ const TELL_EVERY_MS = 100
 export interface Working {
   readonly kind: 'working'
   readonly withinMs: number // the next sign comes within this time, or never
+  readonly mayBeDone?: boolean // what comes now takes effect even if nobody waits for it any more
 }
 
 /** Milliseconds that all processes of the machine count alike, whatever its clock says. */
@@ -19,15 +23,51 @@ export function sharedClock(): number {
   return Number(process.hrtime.bigint() / 1_000_000n)
 }
 
+/** How long a process has computed, or could have and waited for a processor, in milliseconds. Only Linux says so. */
+export function busyTime(pid: number | undefined): number {
+  try {
+    return millisecondsIn(readFileSync(`/proc/${pid}/schedstat`, 'latin1'))
+  } catch {
+    return 0
+  }
+}
+
+/** Whether a process could go on and only waits for a processor. */
+export function isReadyToRun(pid: number | undefined): boolean {
+  try {
+    return /\) R /.test(readFileSync(`/proc/${pid}/stat`, 'latin1'))
+  } catch {
+    return false
+  }
+}
+
+let ownTimes: number | undefined // stays open, since it is read again and again
+const buffer = Buffer.alloc(100)
+
+/** The same for this process. */
+export function ownBusyTime(): number {
+  try {
+    ownTimes ??= openSync('/proc/self/schedstat', 'r')
+    return millisecondsIn(buffer.toString('latin1', 0, readSync(ownTimes, buffer, 0, 100, 0)))
+  } catch {
+    return 0
+  }
+}
+
+function millisecondsIn(schedstat: string): number {
+  const [ran = 0, waited = 0] = schedstat.split(' ').map(Number)
+  return (ran + waited) / 1_000_000
+}
+
 let tell: ((sign: Working) => void) | undefined
-let lastAt = 0
+let lastAt = 0 // without the time in which we were busy
 let toldAt = 0
 let toldWithinMs = ANSWER_WITHIN_MS
 
 /** Begins a piece of work. Outside of a file process nobody listens, and nothing is given up. */
 export function beginWork(listener: (sign: Working) => void): void {
   tell = listener
-  lastAt = performance.now()
+  lastAt = performance.now() - ownBusyTime()
   sign(ANSWER_WITHIN_MS)
 }
 
@@ -37,23 +77,35 @@ export function beginWork(listener: (sign: Working) => void): void {
  */
 export function stillWorking(withinMs = ANSWER_WITHIN_MS): void {
   if (!tell) return
-  const now = performance.now()
+  const now = performance.now() - ownBusyTime()
   if (now - lastAt > toldWithinMs) throw new SilentError()
   lastAt = now
   if (withinMs !== toldWithinMs || now - toldAt > TELL_EVERY_MS) sign(withinMs)
 }
 
-function sign(withinMs: number): void {
+/** The same before the step that puts a file into its place, after which nothing can be taken back. */
+export function beforeLastStep(): void {
+  stillWorking()
+  sign(FLUSH_WITHIN_MS, true)
+}
+
+function sign(withinMs: number, mayBeDone = false): void {
   toldAt = lastAt
   toldWithinMs = withinMs
-  tell?.({ kind: 'working', withinMs })
+  tell?.({ kind: 'working', withinMs, ...(mayBeDone && { mayBeDone }) })
 }
 
 /** The drive that a path lies on doesn't answer. */
 export class SilentError extends Error {
   readonly code = 'ESILENT'
 
-  constructor(path = 'The drive') {
-    super(`${path} doesn't answer. It may lie on a drive or network share that is disconnected.`)
+  constructor(
+    path = 'The drive',
+    readonly mayBeDone = false,
+  ) {
+    const after = mayBeDone ? ' It was being saved, and may hold the new text or the old one.' : ''
+    super(
+      `${path} doesn't answer. It may lie on a drive or network share that is disconnected.${after}`,
+    )
   }
 }

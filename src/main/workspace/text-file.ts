@@ -13,7 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname } from 'node:path'
-import { FLUSH_WITHIN_MS, stillWorking } from '../../desktop/files/still-working'
+import { beforeLastStep, FLUSH_WITHIN_MS, stillWorking } from '../../desktop/files/still-working'
 import { errorText } from '../../shared/errors/error-text'
 
 export const MAX_WORKSPACE_FILE_BYTES = 1024 * 1024
@@ -55,7 +55,7 @@ export function writeTextFile(path: string, text: string): void {
     stillWorking()
     const mode = modeOf(path)
     if (mode !== undefined) chmodSync(partial, mode)
-    stillWorking()
+    beforeLastStep()
     renameSync(partial, path)
   } catch (error) {
     rmSync(partial, { force: true })

@@ -88,8 +88,12 @@ test('cells of every kind, a new row and a deleted one are saved together', asyn
   await expect.poll(() => cell(5, 'id').textContent()).toBe('6')
 
   const changed = {
-    ...{ ...first, name: 'first\r\nsecond!', mood: 'tense', ok: false },
-    ...{ seen: '2027-01-02 10:26:31.123456+00', tags: '{"a b",NULL}' },
+    ...first,
+    name: 'first\r\nsecond!',
+    mood: 'tense',
+    ok: false,
+    seen: '2027-01-02 10:26:31.123456+00',
+    tags: '{"a b",NULL}',
     doc: '{"n": 9007199254740993, "s": true}',
   }
   expect(await stored()).toEqual([changed, ...others.slice(1), { ...others[1], id: 6 }])

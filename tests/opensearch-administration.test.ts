@@ -10,8 +10,10 @@ let app: RunningApplication
 let cluster: Awaited<ReturnType<typeof startOpenSearch>>
 
 const task = {
-  ...{ action: 'indices:data/write/reindex', description: 'reindex from [logs] to [copy]' },
-  ...{ running_time_in_nanos: 2_500_000_000, cancellable: true },
+  action: 'indices:data/write/reindex',
+  description: 'reindex from [logs] to [copy]',
+  running_time_in_nanos: 2_500_000_000,
+  cancellable: true,
 }
 
 beforeAll(async () => {
@@ -177,7 +179,10 @@ test('a document keeps its digits and its place through an edit, and two editors
   await dialog().getByText('Conflict — the document changed since it was loaded').waitFor()
   const { query, body } = cluster.lastAsked(/PUT \/logs\/_doc/)!
   expect(query).toEqual({
-    ...{ refresh: 'true', if_seq_no: '7', if_primary_term: '2', routing: 'r 1' },
+    refresh: 'true',
+    if_seq_no: '7',
+    if_primary_term: '2',
+    routing: 'r 1',
     pipeline: '_none', // which could give an old log entry today's date
   })
   expect(body.replace(/\s/g, '')).toBe(source)

@@ -206,7 +206,12 @@ test('deletes the documents of the minutes that were searched, not of those sinc
 test('of two documents with one id, the chosen one is opened and deleted, as it was seen', async () => {
   const { page } = app
   const found = ['a b', 'c'].map((_routing, n) => ({
-    ...{ _index: 'logs', _id: 'twin', _score: 1, _routing, _seq_no: n, _primary_term: 1 },
+    _index: 'logs',
+    _id: 'twin',
+    _score: 1,
+    _routing,
+    _seq_no: n,
+    _primary_term: 1,
     _source: { msg: `routed by ${_routing}` },
   }))
   let isChanged = true
@@ -234,7 +239,10 @@ test('of two documents with one id, the chosen one is opened and deleted, as it 
   await remove()
   await page.getByText('Deleted twin').waitFor()
   expect(cluster.lastAsked(/^DELETE \/logs\/_doc\/twin$/)!.query).toEqual({
-    ...{ refresh: 'true', routing: 'c', if_seq_no: '1', if_primary_term: '1' },
+    refresh: 'true',
+    routing: 'c',
+    if_seq_no: '1',
+    if_primary_term: '1',
   })
 })
 

@@ -51,8 +51,16 @@ function prepareDataFolder(): string {
   new Database(file).exec('CREATE TABLE orders (id INTEGER PRIMARY KEY)').close()
   const { vault, settings, close } = openTestStore({ folder: dataFolder })
   vault.saveConnection({
-    ...{ id: 'shop', name: 'Shop', engine: 'sqlite', database: file, ssl: false, readOnly: false },
-    ...{ host: 'localhost', port: 1, user: '', password: '' },
+    id: 'shop',
+    name: 'Shop',
+    engine: 'sqlite',
+    database: file,
+    ssl: false,
+    readOnly: false,
+    host: 'localhost',
+    port: 1,
+    user: '',
+    password: '',
   })
   settings.setSetting('lastConnectionId', 'shop')
   settings.setSetting('autoConnectOnLaunch', true)

@@ -58,7 +58,10 @@ test('a role is made, gets a right, and is dropped', async () => {
   await apply("PASSWORD '********'")
 
   const client = new pg.Client({
-    ...{ ...servers.postgres18, database, user: ROLE, password: "it's \\ secret" },
+    ...servers.postgres18,
+    database,
+    user: ROLE,
+    password: "it's \\ secret",
   })
   await client.connect()
   await expect(client.query('SELECT FROM orders')).rejects.toThrow('permission denied')

@@ -88,7 +88,9 @@ test('statements of the user are recorded, with their rows or their error', asyn
 test('edits are saved together, or not at all when a row has changed', async () => {
   const commit = (names: [old: string, changed: string][]) => {
     const updates = names.map((params) => ({
-      ...{ sql: 'UPDATE items SET name = $2 WHERE name = $1', params, kind: 'update' as const },
+      sql: 'UPDATE items SET name = $2 WHERE name = $1',
+      params,
+      kind: 'update' as const,
     }))
     const request = { connectionGen, updates }
     return app.page.evaluate((request) => ketrel.query.commitEditBatch(request), request)
@@ -105,7 +107,8 @@ test('edits are saved together, or not at all when a row has changed', async () 
       ['two', 'zwei'],
     ]),
   ).resolves.toEqual({
-    ...{ state: 'none', applied: 0 },
+    state: 'none',
+    applied: 0,
     conflicts: [{ index: 1, reason: 'no-match' }],
   })
   expect(await itemsOnServer()).toEqual(['ONE', 'TWO', 'three'])

@@ -37,7 +37,10 @@ test('what another version left among the settings keeps nobody from starting', 
   writeFileSync(join(folder, 'window/look.json'), '{"bounds":{}}')
   const { page, output, quit } = await startApplication(folder)
   expect(await page.evaluate(() => ketrel.settings.set({ sidebarWidth: 300 }))).toMatchObject({
-    ...{ theme: 'light', editorFontSize: 13, sidebarWidth: 300, connectionTags: { a: 'prod' } },
+    theme: 'light',
+    editorFontSize: 13,
+    sidebarWidth: 300,
+    connectionTags: { a: 'prod' },
   })
   expect(output()).toMatch(/cannot be read, and its default is used: editorFontSize/)
   await quit() // the keys of the next tests are for their own window

@@ -107,7 +107,8 @@ async function record(
   await app.page.evaluate(
     ({ names, rows }) =>
       ketrel.settings.set({
-        ...{ openrouterApiKey: 'or-1', aiSendSchema: names },
+        openrouterApiKey: 'or-1',
+        aiSendSchema: names,
         connectionAiRowData: { here: rows },
       }),
     { names, rows },

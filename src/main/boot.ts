@@ -149,7 +149,9 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
     scanScript: scanInThread(join(builtFolder, 'scan-thread.js')),
     mcp: createMcpHost({ ...store, shell, mainWindow, push, session, isolated }),
     updater: createUpdater({
-      ...{ shell, mainWindow, push },
+      shell,
+      mainWindow,
+      push,
       activeConnectionId: () => session.retainedSession?.id ?? null,
       workspace: {
         root: () => workspace.root ?? null,

@@ -52,7 +52,9 @@ export class OpenSession {
     const { pooling, backslashEscapes } = driver as EngineDriver
     const connectionGen = this.#connectionGen
     return {
-      ...{ serverVersion, engine, connectionGen },
+      serverVersion,
+      engine,
+      connectionGen,
       ...(pooling && { pooling }),
       ...(backslashEscapes !== undefined && { backslashEscapes }),
     }

@@ -72,7 +72,11 @@ test('import', async () => {
   await chooseFile()
   await picked
   const job = {
-    ...{ jobId: '2', connectionGen, filePath, schema: 'public', table: 'copies' },
+    jobId: '2',
+    connectionGen,
+    filePath,
+    schema: 'public',
+    table: 'copies',
     format: 'csv',
     csv: { delimiter: ',', quote: '"', header: true, nullString: '' },
     columns: COLUMNS.map((target, source) => ({ target, source })),

@@ -10,9 +10,14 @@ const GOAL_MS = 200
 
 const pageOfHits = (from: number) => {
   const hits = Array.from({ length: SIZE }, (_, n) => ({
-    ...{ _index: 'logs', _id: `doc-${from + n}`, _score: 1, sort: [1, from + n] },
+    _index: 'logs',
+    _id: `doc-${from + n}`,
+    _score: 1,
+    sort: [1, from + n],
     _source: {
-      ...{ '@timestamp': 1_700_000_000_000 + n, level: 'info', took: n / 7 },
+      '@timestamp': 1_700_000_000_000 + n,
+      level: 'info',
+      took: n / 7,
       message: `GET /orders/${n} answered after a while. `.repeat(15),
       user: { id: n, name: `user ${n}`, address: { city: 'Bergen', postcode: `${5_000 + n}` } },
     },
@@ -41,7 +46,8 @@ test('a page of 1,000 hits', async () => {
   await page.getByRole('button', { name: 'Next page' }).focus()
   const times = await sample(8, (run) =>
     timeUntilShown(page, () => page.keyboard.press('Enter'), {
-      ...{ selector: '[role=gridcell]', text: `doc-${(run + 1) * SIZE}` },
+      selector: '[role=gridcell]',
+      text: `doc-${(run + 1) * SIZE}`,
     }),
   )
   expect(await page.getByText('8,001–9,000 of 9,000 hits').count()).toBe(1)

@@ -16,7 +16,11 @@ describe('a history of 200,000 rows', () => {
   const { database, history } = openTestStore()
   const record = () =>
     history.recordHistory({
-      ...{ connectionId: 'c1', sql: 'SELECT 1', rowCount: 1, durationMs: 1, error: null },
+      connectionId: 'c1',
+      sql: 'SELECT 1',
+      rowCount: 1,
+      durationMs: 1,
+      error: null,
       executedAt: Date.now(),
     })
   const count = () => database.prepare('SELECT count(*) FROM query_history').pluck().get()

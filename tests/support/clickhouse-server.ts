@@ -32,9 +32,16 @@ export async function startClickhouse(answers: readonly [RegExp, ClickhouseAnswe
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const config: ConnectionConfig = {
-    ...{ id: 'test', name: 'Test', engine: 'clickhouse', ssl: false, readOnly: false },
-    ...{ host: '127.0.0.1', port: (server.address() as AddressInfo).port },
-    ...{ user: 'ketrel', password: 'secret', database: 'shop' },
+    id: 'test',
+    name: 'Test',
+    engine: 'clickhouse',
+    ssl: false,
+    readOnly: false,
+    host: '127.0.0.1',
+    port: (server.address() as AddressInfo).port,
+    user: 'ketrel',
+    password: 'secret',
+    database: 'shop',
   }
   return {
     asked,

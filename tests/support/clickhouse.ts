@@ -23,7 +23,8 @@ export async function runOnClickhouse(
   let answer = ''
   for (const body of statements) {
     const response = await fetch(`http://${host}:${port}/?${settings}`, {
-      ...{ method: 'POST', body },
+      method: 'POST',
+      body,
       headers: { 'X-ClickHouse-User': user, 'X-ClickHouse-Key': password },
     })
     answer = await response.text()
@@ -38,8 +39,13 @@ export function clickhouseConfig(
   settings: Partial<ConnectionConfig> & { readonly user?: ClickhouseAccount } = {},
 ): ConnectionConfig {
   return {
-    ...{ id: 'test', name: 'Test', engine: 'clickhouse', ssl: false, readOnly: false },
-    ...{ ...servers.clickhouse, database },
+    id: 'test',
+    name: 'Test',
+    engine: 'clickhouse',
+    ssl: false,
+    readOnly: false,
+    ...servers.clickhouse,
+    database,
     ...settings,
   }
 }

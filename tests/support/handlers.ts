@@ -54,7 +54,12 @@ export async function startHandlers() {
   }
   const facts = { dataFolder: dirname(store.file), appVersion: '1.0.0' }
   const parts = {
-    ...{ ...store, session, connections, push, workspace, recentWorkspaces },
+    ...store,
+    session,
+    connections,
+    push,
+    workspace,
+    recentWorkspaces,
     launches: new LaunchRouter({
       shell: { dialogs },
       push,
@@ -66,7 +71,9 @@ export async function startHandlers() {
     shell: { dialogs, facts },
     scanScript: scanInThread(join(dirname(script), 'scan-thread.js')),
     isolated: createIsolatedSessions({
-      ...{ ...store, connections, resolveConfig: store.vault.getFullConnection },
+      ...store,
+      connections,
+      resolveConfig: store.vault.getFullConnection,
       callWorker: session.callWorker.bind(session),
     }),
   } as unknown as AppContext

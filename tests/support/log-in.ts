@@ -42,7 +42,11 @@ export async function logIn(config: ConnectionConfig): Promise<void> {
     }
     case 'redis': {
       const client = new Redis({
-        ...{ host, port, password, lazyConnect: true, connectTimeout: PATIENCE_MS },
+        host,
+        port,
+        password,
+        lazyConnect: true,
+        connectTimeout: PATIENCE_MS,
         ...(user && { username: user }),
         ...(tls && { tls }),
         retryStrategy: () => null,

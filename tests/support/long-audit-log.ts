@@ -19,8 +19,17 @@ export function fillAuditLog(database: Database, rows: number, timeOf: (id: numb
       const connectionId = id % 10_000 === 0 ? 'rare' : 'c1'
       const statement = `UPDATE orders SET state = 'shipped', changed = now() WHERE id = ${id}`
       const hash = computeAuditHash({
-        ...{ ts, connectionId, connectionName: 'Prod', dbUser: 'app', statement, prevHash },
-        ...{ outcome: 'ok', error: null, affectedRows: null, durationMs: null, source: 'editor' },
+        ts,
+        connectionId,
+        connectionName: 'Prod',
+        dbUser: 'app',
+        statement,
+        prevHash,
+        outcome: 'ok',
+        error: null,
+        affectedRows: null,
+        durationMs: null,
+        source: 'editor',
       })
       insert.run(id, ts, connectionId, statement, prevHash, hash)
       prevHash = hash

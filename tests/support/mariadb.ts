@@ -30,8 +30,13 @@ export function mysqlConfig(
   settings: Partial<ConnectionConfig> = {},
 ): ConnectionConfig {
   return {
-    ...{ id: 'test', name: 'Test', engine: 'mysql', ssl: false, readOnly: false },
-    ...{ ...servers.mariadb, database },
+    id: 'test',
+    name: 'Test',
+    engine: 'mysql',
+    ssl: false,
+    readOnly: false,
+    ...servers.mariadb,
+    database,
     ...settings,
   }
 }

@@ -71,8 +71,16 @@ export async function startOpenSearch(
   atEnd(stop)
 
   const config: ConnectionConfig = {
-    ...{ id: 'test', name: 'Test', engine: 'opensearch', ssl: Boolean(tls), readOnly: false },
-    ...{ host: '127.0.0.1', port, database: '', user: 'ketrel', password: 'secret' },
+    id: 'test',
+    name: 'Test',
+    engine: 'opensearch',
+    ssl: Boolean(tls),
+    readOnly: false,
+    host: '127.0.0.1',
+    port,
+    database: '',
+    user: 'ketrel',
+    password: 'secret',
   }
   return {
     answers,
@@ -88,15 +96,25 @@ export async function startOpenSearch(
 
 export function catIndex(index: string, row: Record<string, string | null> = {}) {
   return {
-    ...{ index, health: 'green', status: 'open', uuid: `uuid-of-${index}`, pri: '1', rep: '1' },
-    ...{ 'docs.count': '1200', 'docs.deleted': '0', 'store.size': '86068' },
+    index,
+    health: 'green',
+    status: 'open',
+    uuid: `uuid-of-${index}`,
+    pri: '1',
+    rep: '1',
+    'docs.count': '1200',
+    'docs.deleted': '0',
+    'store.size': '86068',
     ...row,
   }
 }
 
 /** A closed index, of which a node counts nothing. */
 export const closed = {
-  ...{ status: 'close', 'docs.count': null, 'docs.deleted': null, 'store.size': null },
+  status: 'close',
+  'docs.count': null,
+  'docs.deleted': null,
+  'store.size': null,
 }
 
 const ofEveryNode: PreparedAnswer[] = [
@@ -105,7 +123,9 @@ const ofEveryNode: PreparedAnswer[] = [
     /^GET \/$/,
     {
       json: {
-        ...{ name: 'node-1', cluster_name: 'test', cluster_uuid: 'Ep3_0ZuTTsy93kZo87QWCw' },
+        name: 'node-1',
+        cluster_name: 'test',
+        cluster_uuid: 'Ep3_0ZuTTsy93kZo87QWCw',
         version: { distribution: 'opensearch', number: '2.4.1', build_snapshot: true },
         tagline: 'The OpenSearch Project: https://opensearch.org/',
       },

@@ -16,8 +16,16 @@ export function redisConfig(
   settings: Partial<ConnectionConfig> = {},
 ): ConnectionConfig {
   return {
-    ...{ id: 'test', name: 'Test', engine: 'redis', ssl: false, readOnly: false },
-    ...{ host, port, user, password, database: '0' },
+    id: 'test',
+    name: 'Test',
+    engine: 'redis',
+    ssl: false,
+    readOnly: false,
+    host,
+    port,
+    user,
+    password,
+    database: '0',
     ...settings,
   }
 }

@@ -104,7 +104,11 @@ const serverOf: Record<TableEngine, () => Promise<TableServer>> = {
     const database = new Database(join(folder, 'shop.db')).defaultSafeIntegers()
     const address = { host: 'local', port: 1, user: '', password: '', database: database.name }
     const server = await connectWorker({
-      ...{ id: 'test', name: 'Test', engine: 'sqlite', ssl: false, readOnly: false },
+      id: 'test',
+      name: 'Test',
+      engine: 'sqlite',
+      ssl: false,
+      readOnly: false,
       ...address,
     })
     return {

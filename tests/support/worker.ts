@@ -121,8 +121,13 @@ export function postgresConfig(
   settings: Partial<ConnectionConfig> = {},
 ): ConnectionConfig {
   return {
-    ...{ id: 'test', name: 'Test', engine: 'postgres', ssl: false, readOnly: false },
-    ...{ ...servers[server], database },
+    id: 'test',
+    name: 'Test',
+    engine: 'postgres',
+    ssl: false,
+    readOnly: false,
+    ...servers[server],
+    database,
     ...settings,
   }
 }
@@ -134,8 +139,16 @@ export function fileConfig(
   settings: Partial<ConnectionConfig> = {},
 ): ConnectionConfig {
   return {
-    ...{ id: 'test', name: 'Test', engine, host: 'local', port: 1, database },
-    ...{ user: '', password: '', ssl: false, readOnly: false },
+    id: 'test',
+    name: 'Test',
+    engine,
+    host: 'local',
+    port: 1,
+    database,
+    user: '',
+    password: '',
+    ssl: false,
+    readOnly: false,
     ...settings,
   }
 }

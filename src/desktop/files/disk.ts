@@ -80,8 +80,10 @@ export function stat(path: string): FileFacts {
 
 function factsOf(stats: Stats): FileFacts {
   return {
-    ...{ isFile: stats.isFile(), isFolder: stats.isDirectory() },
-    ...{ size: stats.size, changedAt: stats.mtimeMs },
+    isFile: stats.isFile(),
+    isFolder: stats.isDirectory(),
+    size: stats.size,
+    changedAt: stats.mtimeMs,
   }
 }
 

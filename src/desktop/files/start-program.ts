@@ -28,7 +28,9 @@ export async function readProgram(
   { env, withinMs }: { readonly env: NodeJS.ProcessEnv; readonly withinMs: number },
 ): Promise<string> {
   const child = startProgram(program, args, {
-    ...{ env, windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] },
+    env,
+    windowsHide: true,
+    stdio: ['ignore', 'pipe', 'pipe'],
   })
   const timer = setTimeout(() => endProcess(child, 'SIGKILL'), withinMs)
   let output = ''

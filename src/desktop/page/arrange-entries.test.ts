@@ -3,7 +3,12 @@ import type { FolderEntry } from '../../shared/shell/ui-messages'
 import { arrangeEntries, withEnding, type Arrangement } from './arrange-entries'
 
 const entry = (name: string, size: number, kind: FolderEntry['kind'] = 'file'): FolderEntry => ({
-  ...{ name, size, kind, path: `/${name}`, changedAt: 0, hidden: name.startsWith('.') },
+  name,
+  size,
+  kind,
+  path: `/${name}`,
+  changedAt: 0,
+  hidden: name.startsWith('.'),
 })
 const entries = [
   entry('part10.csv', 1),
@@ -15,13 +20,11 @@ const entries = [
 ]
 const csv = { name: 'CSV', extensions: ['csv', 'csv.gz'] }
 const plain: Arrangement = {
-  ...{
-    foldersOnly: false,
-    showHidden: false,
-    filter: undefined,
-    sortBy: 'name',
-    descending: false,
-  },
+  foldersOnly: false,
+  showHidden: false,
+  filter: undefined,
+  sortBy: 'name',
+  descending: false,
 }
 
 test.each<[string, Partial<Arrangement>, string]>([

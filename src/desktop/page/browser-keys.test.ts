@@ -7,7 +7,8 @@ function press(keys: string) {
   const modifiers = held.split('+')
   const key = modifiers.pop() ?? ''
   return {
-    ...{ key, code: code || `Key${key.toUpperCase()}` },
+    key,
+    code: code || `Key${key.toUpperCase()}`,
     ctrlKey: modifiers.some((name) => name === 'Ctrl' || name === 'AltGr'),
     altKey: modifiers.some((name) => name === 'Alt' || name === 'AltGr'),
     shiftKey: modifiers.includes('Shift'),

@@ -57,8 +57,11 @@ export class FileDialog {
     })
     this.#view = new FolderView(ground, {
       arrangement: {
-        ...{ foldersOnly, showHidden: this.#hidden.checked, filter: filters[0] },
-        ...{ sortBy: 'changedAt', descending: true },
+        foldersOnly,
+        showHidden: this.#hidden.checked,
+        filter: filters[0],
+        sortBy: 'changedAt',
+        descending: true,
       },
       several: task.kind === 'files',
       steps: this.#steps,
@@ -163,7 +166,10 @@ export class FileDialog {
 
   #makeNameField(value: string): HTMLInputElement {
     const field = element('input', {
-      ...{ class: 'input mono', 'aria-label': 'Name', spellcheck: 'false', autocomplete: 'off' },
+      class: 'input mono',
+      'aria-label': 'Name',
+      spellcheck: 'false',
+      autocomplete: 'off',
       value,
     })
     // The name and the chosen row are one answer, so the later one counts.
@@ -361,7 +367,9 @@ export class FileDialog {
         title: `Replace ${name}?`,
         text: 'The folder already has a file with this name. The old file will be lost.',
         buttons: ['Cancel', 'Replace'],
-        ...{ defaultButton: 0, dismissButton: 0, destructiveButton: 1 },
+        defaultButton: 0,
+        dismissButton: 0,
+        destructiveButton: 1,
       }
       const answer = (button: number) => {
         this.#withdrawQuestion = undefined

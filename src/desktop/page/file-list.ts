@@ -39,7 +39,10 @@ export class FileList {
     private readonly setup: FileListSetup,
   ) {
     this.#list = element('div', {
-      ...{ class: 'rows', role: 'listbox', tabindex: 0, 'aria-label': setup.label },
+      class: 'rows',
+      role: 'listbox',
+      tabindex: 0,
+      'aria-label': setup.label,
       'aria-multiselectable': setup.several && 'true',
     })
     scroller.append(this.#list)
@@ -201,9 +204,12 @@ export class FileList {
     const row = element(
       'div',
       {
-        ...{ class: index === this.#active ? 'row active' : 'row', role: 'option' },
-        ...{ id: rowId(index), 'aria-selected': String(this.#selected.has(entry.path)) },
-        ...{ 'aria-posinset': index + 1, 'aria-setsize': this.#entries.length },
+        class: index === this.#active ? 'row active' : 'row',
+        role: 'option',
+        id: rowId(index),
+        'aria-selected': String(this.#selected.has(entry.path)),
+        'aria-posinset': index + 1,
+        'aria-setsize': this.#entries.length,
       },
       element('span', { class: 'name' }, icon(entryIcon(entry)), entry.name),
       element('span', { class: 'size' }, entry.kind === 'file' ? fileSize(entry.size) : ''),

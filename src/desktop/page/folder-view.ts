@@ -134,7 +134,9 @@ export class FolderView {
         const sorts = id === sortBy
         return button(
           {
-            ...{ class: `column ${id}`, 'aria-label': label, 'aria-pressed': String(sorts) },
+            class: `column ${id}`,
+            'aria-label': label,
+            'aria-pressed': String(sorts),
             tabindex: sorts ? 0 : -1, // arrows lead to the others
           },
           // Names begin with A, sizes and dates with the largest.

@@ -77,7 +77,10 @@ export class MenuBar {
     const title = element(
       'button',
       {
-        ...{ role: 'menuitem', 'aria-haspopup': 'menu', 'aria-expanded': 'false', tabindex: -1 },
+        role: 'menuitem',
+        'aria-haspopup': 'menu',
+        'aria-expanded': 'false',
+        tabindex: -1,
         disabled: !this.usable,
       },
       label,

@@ -14,9 +14,14 @@ const NO_COMPLETIONS: PathCompletions = { start: 0, names: [] }
 
 export class PathField {
   readonly input = element('input', {
-    ...{ class: 'input mono', 'aria-label': 'Folder', role: 'combobox', spellcheck: 'false' },
-    ...{ 'aria-autocomplete': 'list', 'aria-expanded': 'false', 'aria-controls': 'completions' },
-    ...{ autocomplete: 'off' },
+    class: 'input mono',
+    'aria-label': 'Folder',
+    role: 'combobox',
+    spellcheck: 'false',
+    'aria-autocomplete': 'list',
+    'aria-expanded': 'false',
+    'aria-controls': 'completions',
+    autocomplete: 'off',
   })
   readonly #kept = element('span') // the folders typed so far, as wide as in the field
   readonly #begun = element('span')

@@ -175,7 +175,9 @@ test('a backup that fails leaves an earlier one whole, and nothing beside it', a
   writeFileSync(path, 'yesterday', { mode: 0o600 })
   const wrong = await startBackup('nightly.dump', { database: 'nowhere' })
   expect(await endOf(wrong.jobId)).toMatchObject({
-    ...{ ok: false, canceled: false, message: 'pg_dump exited with code 1.' },
+    ok: false,
+    canceled: false,
+    message: 'pg_dump exited with code 1.',
     log: expect.stringContaining('database "nowhere" does not exist'),
   })
 
@@ -223,7 +225,8 @@ test('with a single transaction, a restore that breaks off changes nothing', asy
   // pg_dump writes transactions around large objects.
   const wrong = await restore('wrong.sql', `BEGIN;\n${script}COMMIT;\nSELECT nothing;\n`)
   expect(await endOf(wrong.jobId)).toMatchObject({
-    ...{ ok: false, message: 'psql exited with code 3.' },
+    ok: false,
+    message: 'psql exited with code 3.',
     log: expect.stringContaining('<stdin>:5: ERROR:  column "nothing" does not exist'),
   })
   for (const { database } of [slow, wrong]) {
@@ -248,7 +251,8 @@ test('a lost answer to the COMMIT is not taken for a restore that changed nothin
   relay.loseNextCommit()
   writeFileSync(join(folder, 'lost.sql'), 'CREATE TABLE kept ();\n')
   const { jobId, database } = await startRestore('lost.sql', {
-    ...{ kind: 'plain', singleTransaction: true },
+    kind: 'plain',
+    singleTransaction: true,
   })
   expect((await endOf(jobId)).message).toMatch(/^psql exited with code 2\. .*even a COMMIT/)
   expect(await inDatabase(database, 'DROP TABLE kept')).toEqual([])
@@ -380,7 +384,8 @@ esac
   const { database } = await startRestore('shop.dump')
   const again = await startRestore('shop.dump', { database })
   expect(await endOf(again.jobId)).toMatchObject({
-    ...{ ok: false, message: 'pg_restore exited with code 1.' },
+    ok: false,
+    message: 'pg_restore exited with code 1.',
   })
 })
 

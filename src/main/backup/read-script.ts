@@ -44,7 +44,9 @@ async function* readScriptFile({ path, gunzip }: ScriptFile): AsyncGenerator<Uin
 
 async function* readOutput({ program, args }: ScriptProgram): AsyncGenerator<Uint8Array> {
   const child = startProgram(program, args, {
-    ...{ env: toolEnvironment({}), stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true },
+    env: toolEnvironment({}),
+    stdio: ['ignore', 'pipe', 'pipe'],
+    windowsHide: true,
   })
   let complaint = ''
   child.stderr!.on('data', (text) => (complaint = `${complaint}${text}`.slice(-MOST_SHOWN)))

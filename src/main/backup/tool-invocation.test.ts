@@ -3,15 +3,23 @@ import { BackupRequest, RestoreRequest } from '../../shared/admin/admin-jobs'
 import { dumpInvocation, restoreInvocation } from './tool-invocation'
 
 const endpoint = {
-  ...{ host: 'db.example', port: 5432, user: '', password: 'secret', tlsMode: 'disable' },
+  host: 'db.example',
+  port: 5432,
+  user: '',
+  password: 'secret',
+  tlsMode: 'disable',
   tlsFiles: { remove() {} },
 }
 const server = ['--host=db.example', '--port=5432', '--no-password']
 
 test('names keep their letters, and the user sees the file that he chose', () => {
   const request = BackupRequest.parse({
-    ...{ database: 'shop', outputPath: "/it's.dump", gzip: true, jobs: 4 },
-    ...{ schemas: ['a"b'], tables: [{ schema: 'public', table: 'X y*' }] },
+    database: 'shop',
+    outputPath: "/it's.dump",
+    gzip: true,
+    jobs: 4,
+    schemas: ['a"b'],
+    tables: [{ schema: 'public', table: 'X y*' }],
   })
   const { args, variables, display } = dumpInvocation(request, endpoint, '/partial')
   const names = ['--schema="a""b"', '--table="public"."X y*"']

@@ -46,7 +46,12 @@ function attachment(saved: ConnectionConfig, alias: string): DuckdbAttach {
   const sslmode = effectiveTlsMode(saved)
   const verifies = sslmode === 'verify-ca' || sslmode === 'verify-full'
   return {
-    ...{ alias, host, port, user, password, sslmode },
+    alias,
+    host,
+    port,
+    user,
+    password,
+    sslmode,
     database: database || 'postgres',
     ...(verifies && tls?.caFile && { sslrootcert: tls.caFile }),
   }

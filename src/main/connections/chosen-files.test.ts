@@ -105,8 +105,11 @@ test('PostgreSQL connections are attached with the checks and the name of their 
   expect(attach('a', 'b', 'c')).toEqual([
     { ...common, alias: 'pg_Prod_DB', database: 'postgres', sslmode: 'disable' },
     {
-      ...{ ...common, alias: 'pg_Prod_DB_2', database: 'shop' },
-      ...{ sslmode: 'verify-full', sslrootcert: '/ca.pem' },
+      ...common,
+      alias: 'pg_Prod_DB_2',
+      database: 'shop',
+      sslmode: 'verify-full',
+      sslrootcert: '/ca.pem',
     },
     { ...common, alias: 'pg_Prod_DB_3', database: 'postgres', sslmode: 'require' },
   ])

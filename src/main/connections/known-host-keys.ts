@@ -46,7 +46,10 @@ export class KnownHostKeys {
     const accepted = await this.ask(
       known
         ? {
-            ...{ kind: 'changed', host, port, fingerprint },
+            kind: 'changed',
+            host,
+            port,
+            fingerprint,
             expectedFingerprint: fingerprintOf(Buffer.from(known.key, 'base64')),
           }
         : { kind: 'unknown', host, port, fingerprint },

@@ -56,7 +56,10 @@ export async function runStagedTest(test: StagedTest): Promise<ConnectTestResult
     const server = await stages.enter(config, () => test.connect(dialled))
     const { serverVersion, engine, clusterStatus } = server
     return {
-      ...{ ok: true, serverVersion, engine, stages: stages.list },
+      ok: true,
+      serverVersion,
+      engine,
+      stages: stages.list,
       ...(clusterStatus === 'red' && { warning: missingShards }),
     }
   } catch (error) {

@@ -33,7 +33,10 @@ export async function testConnection(
     if (refusal) throw new Error(refusal)
 
     const result = await runStagedTest({
-      ...{ config, ssh, tunnels, tunnelId },
+      config,
+      ssh,
+      tunnels,
+      tunnelId,
       connect: (dialled) =>
         session.callWorker({ kind: 'testConnect', config: dialled }, 'connected'),
     })

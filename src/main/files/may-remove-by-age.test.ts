@@ -13,7 +13,10 @@ test('a clock that was wrong for one start takes neither the audit log nor unsav
   const store = openTestStore()
   const dataFolder = dirname(store.file)
   store.audit.appendAudit({
-    ...{ connectionId: 'c', connectionName: 'C', dbUser: 'u', statement: 'SELECT 1' },
+    connectionId: 'c',
+    connectionName: 'C',
+    dbUser: 'u',
+    statement: 'SELECT 1',
     source: 'editor',
   })
   const startAfter = async (days: number) => {
@@ -26,7 +29,11 @@ test('a clock that was wrong for one start takes neither the audit log nor unsav
   const { recovery } = await startAfter(0)
   const tab = { kind: 'sql', title: 't', sql: 'select 1' }
   await recovery.save({
-    ...{ v: 1, savedAt: today, connectionId: 'c', txnActive: false, edits: [] },
+    v: 1,
+    savedAt: today,
+    connectionId: 'c',
+    txnActive: false,
+    edits: [],
     strip: { v: 1, activeIndex: 0, tabs: [tab] },
   })
 

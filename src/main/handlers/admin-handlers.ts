@@ -49,7 +49,9 @@ export function adminHandlers(app: AppContext) {
               await shell.dialogs.chooseOpen({
                 title: title ?? (mode === 'open' ? 'Choose a file' : 'Choose a folder'),
                 kind: mode === 'open' ? 'file' : 'folder',
-                ...{ filters, startIn: defaultPath, mayCreateFolder: true },
+                filters,
+                startIn: defaultPath,
+                mayCreateFolder: true,
               })
             )[0]
       if (path === undefined) return null
@@ -195,7 +197,8 @@ export function adminHandlers(app: AppContext) {
     try {
       const { finish, ...prepared } = prepare(endpoint)
       const jobId = startToolJob({
-        ...{ ...prepared, program },
+        ...prepared,
+        program,
         emit: (event) => push('ketrel:admin:jobEvent', event),
         finish(end) {
           removeTlsFiles()

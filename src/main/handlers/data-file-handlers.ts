@@ -19,11 +19,15 @@ export function dataFileHandlers({ shell }: Pick<AppContext, 'shell'>) {
         what === 'database'
           ? {
               title: 'Open a DuckDB database',
-              ...{ kind: 'file', showHidden: true, filters: [DATABASES, ALL_FILES] },
+              kind: 'file',
+              showHidden: true,
+              filters: [DATABASES, ALL_FILES],
             }
           : {
               title: 'Open data files',
-              ...{ kind: 'files', showHidden: true, filters: [DATA_FILES, ALL_FILES] },
+              kind: 'files',
+              showHidden: true,
+              filters: [DATA_FILES, ALL_FILES],
             },
       )
       return chosen.length > 0 ? acceptDataFiles(chosen) : null

@@ -25,7 +25,8 @@ export function editHandlers({ session, audit }: AppContext) {
       ) => {
         const details = { source: 'grid-commit', ts, durationMs: Date.now() - ts } as const
         const statements = updates.map(({ sql }, index) => ({
-          ...{ sql: withoutServerNames(sql), ...details },
+          sql: withoutServerNames(sql),
+          ...details,
           ...outcomeOf(index),
         }))
         audit.recordAuditStatements(origin, statements)

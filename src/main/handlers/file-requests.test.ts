@@ -39,7 +39,9 @@ test('a whole result is exported to the chosen file', async () => {
   const filePath = join(folder, 'numbers.csv')
   choose(filePath)
   await expect(ask('ketrel:export:save', { ...request, sql })).resolves.toMatchObject({
-    ...{ ok: true, filePath, rowCount: 20_000 },
+    ok: true,
+    filePath,
+    rowCount: 20_000,
   })
   expect(readFileSync(filePath, 'utf8').split('\n').slice(0, 3)).toEqual(['\ufeffn', '1', '2'])
   expect(questions.at(-1)).toMatchObject({ suggestedPath: 'numbers.csv' })

@@ -59,7 +59,9 @@ export function parseOsRequestArgs(raw: unknown, readOnly: boolean) {
   const text = typeof body === 'string' && body.trim() ? body : undefined
   assertOsWritable(readOnly && !isOsReadRequest(method, path, text))
   return {
-    ...{ method, path, body: text },
+    method,
+    path,
+    body: text,
     ...(asText === true && { asText }),
     timeoutMs: optTimeout(timeoutMs),
     requestId: optId(requestId),

@@ -68,8 +68,12 @@ function gatherInput({ shell, session, vault, settings }: AppContext): BundleInp
   return {
     generatedAt: new Date().toISOString(),
     app: {
-      ...{ version: facts.appVersion, packaged: facts.packaged, locale: facts.locale },
-      ...{ platform: facts.platform, arch: arch(), osRelease: release() },
+      version: facts.appVersion,
+      packaged: facts.packaged,
+      locale: facts.locale,
+      platform: facts.platform,
+      arch: arch(),
+      osRelease: release(),
       shell: facts.shellVersion || 'unknown',
       browser: facts.browserVersion || 'unknown',
       node: facts.runtimeVersion,

@@ -130,7 +130,9 @@ test.each<[answer: Partial<AiActionResult>, status: string, message: string]>([
   await expect.poll(() => events('action')).toHaveLength(1)
   const { requestId } = events('action')[0]!
   await ask('ketrel:ai:action-result', {
-    ...{ requestId, callId: 'call-1', outcome: 'applied' },
+    requestId,
+    callId: 'call-1',
+    outcome: 'applied',
     ...answer,
   })
   expect(JSON.parse(await proposed)).toMatchObject({ status, message })

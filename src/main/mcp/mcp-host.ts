@@ -58,7 +58,10 @@ export function createMcpHost(app: Parts): McpHost {
     const { client, tool, connection, sql = '', rows, outcome, error, durationMs } = call
     const connectionName = connection?.name
     recentCalls.unshift({
-      ...{ ts: Date.now(), client, tool, outcome },
+      ts: Date.now(),
+      client,
+      tool,
+      outcome,
       ...(connectionName !== undefined && { connectionName }),
     })
     recentCalls.splice(RECENT_CALLS)

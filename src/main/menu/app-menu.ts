@@ -32,10 +32,14 @@ export function appMenuTemplate(
     return [{ kind: 'command', label, shortcut: accelerator(id), choose: () => send(channel) }]
   }
   const item = (operation: MenuOperation, label: string): MenuItem => ({
-    ...{ kind: 'command', label, choose: () => send(menuChannel(operation)) },
+    kind: 'command',
+    label,
+    choose: () => send(menuChannel(operation)),
   })
   const link = (label: string, address: string): MenuItem => ({
-    ...{ kind: 'command', label, choose: () => openPage(address) },
+    kind: 'command',
+    label,
+    choose: () => openPage(address),
   })
 
   const application: Menu = {

@@ -4,12 +4,23 @@ import { ingestJournal } from './ingest-journal'
 
 const tab = (sql: string) => ({ kind: 'sql', title: `${sql.length}`, sql })
 const edit = (tabIndex: number, newValue = 'b'): RecoveredEdit => ({
-  ...{ tabIndex, kind: 'update', schema: 'public', table: 't', pkValues: { id: '1' } },
-  ...{ column: 'name', oldValue: 'a', newValue },
+  tabIndex,
+  kind: 'update',
+  schema: 'public',
+  table: 't',
+  pkValues: { id: '1' },
+  column: 'name',
+  oldValue: 'a',
+  newValue,
 })
 const journal = (tabs: unknown[], edits: unknown[], activeIndex = 0) => ({
-  ...{ v: 1, savedAt: 1, connectionId: 'a', txnActive: false, unknownField: 1 },
-  ...{ strip: { v: 1, activeIndex, tabs }, edits },
+  v: 1,
+  savedAt: 1,
+  connectionId: 'a',
+  txnActive: false,
+  unknownField: 1,
+  strip: { v: 1, activeIndex, tabs },
+  edits,
 })
 
 test('what cannot be kept is left out and counted; the rest stays together', () => {

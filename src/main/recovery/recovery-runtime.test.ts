@@ -31,7 +31,11 @@ function begin({ updateRestart = false } = {}) {
 }
 
 const journal = (connectionId: string, sql = 'select 1', savedAt = Date.now()) => ({
-  ...{ v: 1, savedAt, connectionId, txnActive: false, edits: [] },
+  v: 1,
+  savedAt,
+  connectionId,
+  txnActive: false,
+  edits: [],
   strip: { v: 1, activeIndex: 0, tabs: [{ kind: 'sql', title: 't', sql }] },
 })
 const files = () => readdirSync(folder, { recursive: true, encoding: 'utf8' }).sort()

@@ -197,7 +197,11 @@ test('closing stops the running statement before it disconnects', async () => {
 
 function connect(id: string, details: object = {}) {
   const config = ConnectionConfig.parse({
-    ...{ id, name: id, host: `${id}.example`, port: 5432, password: 'secret' },
+    id,
+    name: id,
+    host: `${id}.example`,
+    port: 5432,
+    password: 'secret',
     ...details,
   })
   return session.serializeSessionChange(() => session.establishSession(config))

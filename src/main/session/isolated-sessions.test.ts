@@ -18,7 +18,9 @@ beforeEach(() => {
   const tunnels = { ...services.tunnels, openTunnel, closeTunnel }
   const { getFullConnection } = store.vault
   isolated = createIsolatedSessions({
-    ...{ ...store, resolveConfig: getFullConnection, callWorker },
+    ...store,
+    resolveConfig: getFullConnection,
+    callWorker,
     connections: { ...services, sshUnsupportedReason: () => undefined, tunnels },
   })
   save('reports', { readOnly: false })
@@ -31,7 +33,9 @@ test('a read is read-only, goes through a tunnel of its own, and leaves nothing 
   await expect(isolated.runIsolatedRead('reports', 'SELECT 1', 10)).resolves.toBe(result)
   const [[request]] = callWorker.mock.calls as [[object]]
   expect(request).toMatchObject({
-    ...{ kind: 'compareQuery', maxRows: 10, runId: expect.any(String) },
+    kind: 'compareQuery',
+    maxRows: 10,
+    runId: expect.any(String),
     config: { readOnly: true, host: '127.0.0.1', port: 40_000 },
   })
   const tunnelId = openTunnel.mock.calls[0]?.[0].id

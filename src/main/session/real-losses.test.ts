@@ -215,7 +215,7 @@ test.each(['postgres', 'mysql'])(
     } else await killServerSessions()
     await expect.poll(() => session.isLost()).toBe(true)
     await expect(run(`INSERT INTO visits VALUES ('x')`)).rejects.toMatchObject({
-      ...{ message: expect.stringContaining('nothing was changed. Reconnected: try again.') },
+      message: expect.stringContaining('nothing was changed. Reconnected: try again.'),
       loss: 'undone',
     })
     await connect()

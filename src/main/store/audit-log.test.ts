@@ -22,8 +22,14 @@ afterEach(() => {
 
 const DAY = 86_400_000
 const row: AuditInput = {
-  ...{ ts: 1_700_000_000_000, connectionId: 'c1', connectionName: 'Prod', dbUser: 'app' },
-  ...{ statement: 'DELETE FROM t', affectedRows: 3, durationMs: 12, source: 'editor' },
+  ts: 1_700_000_000_000,
+  connectionId: 'c1',
+  connectionName: 'Prod',
+  dbUser: 'app',
+  statement: 'DELETE FROM t',
+  affectedRows: 3,
+  durationMs: 12,
+  source: 'editor',
 }
 const append = (change: Partial<AuditInput> = {}) => store.audit.appendAudit({ ...row, ...change })
 const list = (options: Partial<AuditListOpts> = {}) =>
@@ -68,7 +74,11 @@ test.each<[string, Partial<StatementOrigin>, boolean, number]>([
   ['a Redis connection', { tag: 'prod', engine: 'redis' }, true, 0],
 ])('%s', async (_, change, auditAll, rows) => {
   const origin: StatementOrigin = {
-    ...{ connectionId: 'c1', connectionName: 'Shop', user: 'me', engine: 'mysql', tag: undefined },
+    connectionId: 'c1',
+    connectionName: 'Shop',
+    user: 'me',
+    engine: 'mysql',
+    tag: undefined,
     ...change,
   }
   store.settings.setSetting('auditAllConnections', auditAll)

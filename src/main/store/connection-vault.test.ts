@@ -16,17 +16,34 @@ afterEach(() => {
 })
 
 const postgres = ConnectionConfig.parse({
-  ...{ id: 'pg_1', name: 'Shop', host: 'db', port: 5432, user: 'me', password: 'pg-secret' },
-  ...{ group: ' Team ', bootstrapSql: ' SET x = 1', readOnly: true },
+  id: 'pg_1',
+  name: 'Shop',
+  host: 'db',
+  port: 5432,
+  user: 'me',
+  password: 'pg-secret',
+  group: ' Team ',
+  bootstrapSql: ' SET x = 1',
+  readOnly: true,
   tls: { mode: 'verify-ca', caFile: '/ca.pem', ca: 'PEM text', key: 'key-secret' },
 })
 const search = ConnectionConfig.parse({
-  ...{ id: 'os', name: 'Logs', engine: 'opensearch', host: 'node1', port: 9200, password: '' },
+  id: 'os',
+  name: 'Logs',
+  engine: 'opensearch',
+  host: 'node1',
+  port: 9200,
+  password: '',
   opensearch: { auth: 'apiKey', apiKey: 'os-secret', nodes: [' node2 ', ''], awsService: 'es' },
 })
 const sentinels = ConnectionConfig.parse({
-  ...{ id: 'cache', name: 'Cache', engine: 'redis', host: 'sentinel://h1,h2/main', port: 6379 },
-  ...{ password: 'master-secret', redis: { sentinelUser: 'me', sentinelPassword: 's3-secret' } },
+  id: 'cache',
+  name: 'Cache',
+  engine: 'redis',
+  host: 'sentinel://h1,h2/main',
+  port: 6379,
+  password: 'master-secret',
+  redis: { sentinelUser: 'me', sentinelPassword: 's3-secret' },
 })
 
 test('a connection comes back as it was saved, and no secret is readable outside the vault', () => {
@@ -37,7 +54,9 @@ test('a connection comes back as it was saved, and no secret is readable outside
   const tls = { mode: 'verify-ca', caFile: '/ca.pem' }
   expect(vault.getFullConnection('pg_1')).toEqual({ ...postgres, group: 'Team', tls })
   expect(vault.getFullConnection('os')?.opensearch).toEqual({
-    ...{ auth: 'apiKey', apiKey: 'os-secret', nodes: ['node2'] },
+    auth: 'apiKey',
+    apiKey: 'os-secret',
+    nodes: ['node2'],
   })
   expect(vault.getFullConnection('cache')).toEqual(sentinels)
   expect(vault.getConnectionForEdit('os')).toMatchObject({
@@ -45,7 +64,8 @@ test('a connection comes back as it was saved, and no secret is readable outside
     opensearch: { hasApiKey: true, hasAwsSessionToken: false },
   })
   expect(vault.getConnectionForEdit('cache')?.redis).toEqual({
-    ...{ sentinelUser: 'me', hasSentinelPassword: true },
+    sentinelUser: 'me',
+    hasSentinelPassword: true,
   })
   expect(vault.getFullConnection('gone')).toBeNull()
 

@@ -111,8 +111,10 @@ test.each([
     expect(store.vault.getApiKey()).toBe('plain-api-key')
     const { connectionSsh } = store.settings.read()
     expect(store.vault.getFullSshConfig('c1', connectionSsh)).toEqual({
-      ...{ ...tunnel, password: 'plain-ssh-password' },
-      ...{ privateKey: '', passphrase: '' },
+      ...tunnel,
+      password: 'plain-ssh-password',
+      privateKey: '',
+      passphrase: '',
     })
     expect(connectionSsh.c2).toMatchObject(tunnel)
     expect(store.snapshots.listSchemaSnapshots()).toMatchObject([{ id: 's1', name: 'before' }])
@@ -244,7 +246,9 @@ test('nobody else reads the store, whatever the folder allows', () => {
   store.settings.setSetting('theme', 'dark')
   const modes = readdirSync(folder).map((name) => [name, statSync(join(folder, name)).mode & 0o777])
   expect(Object.fromEntries(modes)).toEqual({
-    ...{ 'ketrel.db': 0o600, 'ketrel.db-wal': 0o600, 'ketrel.db-shm': 0o600 },
+    'ketrel.db': 0o600,
+    'ketrel.db-wal': 0o600,
+    'ketrel.db-shm': 0o600,
   })
   store.close()
 })
@@ -261,7 +265,8 @@ test('a keyring that was installed later protects what was stored before', async
   const store = openTestStore({
     folder,
     keychain: {
-      ...{ ...testKeychain, isWeak },
+      ...testKeychain,
+      isWeak,
       decrypt: (bytes) =>
         isWeak(bytes) ? Buffer.from(bytes).toString().slice(5) : testKeychain.decrypt(bytes),
     },

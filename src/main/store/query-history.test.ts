@@ -17,14 +17,12 @@ afterEach(() => {
 
 const run = (entry: Partial<HistoryEntry>) =>
   store.history.recordHistory({
-    ...{
-      connectionId: 'a',
-      sql: 'SELECT 1',
-      rowCount: 1,
-      durationMs: 1,
-      error: null,
-      executedAt: 0,
-    },
+    connectionId: 'a',
+    sql: 'SELECT 1',
+    rowCount: 1,
+    durationMs: 1,
+    error: null,
+    executedAt: 0,
     ...entry,
   })
 

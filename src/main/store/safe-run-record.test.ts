@@ -6,7 +6,11 @@ type Status = 'done' | 'failed' | 'notRun'
 
 function script(...statuses: Status[]): SafeRunReport {
   const steps = statuses.map((status, i) => ({
-    ...{ index: i + 1, status, statement: `S${i + 1}`, affected: 1, durationMs: 1 },
+    index: i + 1,
+    status,
+    statement: `S${i + 1}`,
+    affected: 1,
+    durationMs: 1,
   }))
   return { runId: 'r', affected: 9, durationMs: 9, steps } as unknown as SafeRunReport
 }

@@ -20,10 +20,14 @@ const withSecrets = { ...bastion, password: 'ssh-secret', privateKey: '', passph
 test('a patch writes settings and secrets together, and the page sees only flags', () => {
   const { settings, vault } = store
   const seen = settings.applySettingsPatch({
-    ...{ sidebarWidth: 300, openrouterApiKey: 'api-secret', connectionSsh: { a: withSecrets } },
+    sidebarWidth: 300,
+    openrouterApiKey: 'api-secret',
+    connectionSsh: { a: withSecrets },
   })
   expect(seen).toMatchObject({
-    ...{ sidebarWidth: 300, openrouterApiKey: '', hasOpenrouterApiKey: true },
+    sidebarWidth: 300,
+    openrouterApiKey: '',
+    hasOpenrouterApiKey: true,
     connectionSsh: { a: { password: '', hasPassword: true, hasPrivateKey: false } },
   })
   expect(JSON.stringify([seen, settings.getAllSettings()])).not.toContain('secret')
@@ -121,7 +125,8 @@ test('a tunnel that cannot be read is never left out on the way to the server', 
   const shown = settings.getPublicSettings().connectionSsh
   settings.applySettingsPatch({ connectionSsh: { ...shown, b: withSecrets } })
   expect(settings.getAllSettings().connectionSsh).toEqual({
-    ...{ a: { ...bastion, port: 70_000 }, b: bastion },
+    a: { ...bastion, port: 70_000 },
+    b: bastion,
   })
   expect(vault.getFullConnection('a')?.password).toBe('db-secret')
   settings.applySettingsPatch({ connectionSsh: { ...shown, a: withSecrets } })

@@ -7,7 +7,11 @@ const columns = (schema: string, table: string, names: string) =>
     .split(' ')
     .map((name, index) =>
       SchemaColumn.parse({
-        ...{ schema, table, name, dataType: 'text', ordinal: 1 + 2 * index },
+        schema,
+        table,
+        name,
+        dataType: 'text',
+        ordinal: 1 + 2 * index,
         isGenerated: name === 'computed',
       }),
     )

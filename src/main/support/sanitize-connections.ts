@@ -61,7 +61,10 @@ function opensearchOf(options: unknown) {
       )
     : undefined
   return withoutMissing({
-    ...{ auth, pathPrefix: text(pathPrefix), extraNodes, awsRegion: text(awsRegion) },
+    auth,
+    pathPrefix: text(pathPrefix),
+    extraNodes,
+    awsRegion: text(awsRegion),
   })
 }
 

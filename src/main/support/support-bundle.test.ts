@@ -16,21 +16,36 @@ const PEOPLE = ['db.shop.internal', 'jump.shop.internal', 'marta', 'kim.owner', 
 const input: BundleInput = {
   generatedAt: '2026-01-02T03:04:05.000Z',
   app: {
-    ...{ version: '3.1.0', packaged: false, locale: 'en', platform: 'linux', arch: 'x64' },
-    ...{ osRelease: '6.1.0-18-amd64', shell: 's', browser: 'b', node: 'v20' },
+    version: '3.1.0',
+    packaged: false,
+    locale: 'en',
+    platform: 'linux',
+    arch: 'x64',
+    osRelease: '6.1.0-18-amd64',
+    shell: 's',
+    browser: 'b',
+    node: 'v20',
   },
   active: { engine: 'postgres', serverVersion: '16.2' },
   connections: [
     {
-      ...{ id: 'a', name: 'Shop on db.shop.internal', engine: 'postgres', port: 5432 },
-      ...{ host: 'db.shop.internal', user: 'marta', password: 'hunter2', database: 'shop' },
+      id: 'a',
+      name: 'Shop on db.shop.internal',
+      engine: 'postgres',
+      port: 5432,
+      host: 'db.shop.internal',
+      user: 'marta',
+      password: 'hunter2',
+      database: 'shop',
       bootstrapSql: 'select * from secret_plan',
     },
     { id: 'b', name: 'file', engine: 'sqlite', database: '/home/kim.owner/data/shop.db' },
     { id: 'c', name: 'usual', engine: 'postgres', host: 'localhost', user: 'postgres' },
   ],
   settings: {
-    ...{ theme: 'dark', openrouterApiKey: 'sk-or-v1-abcdef123456', connectionTags: { a: 'prod' } },
+    theme: 'dark',
+    openrouterApiKey: 'sk-or-v1-abcdef123456',
+    connectionTags: { a: 'prod' },
     snippets: [{ sql: 'select * from salaries' }],
     savedQueries: { a: [{ sql: 'select * from salaries' }] },
     connectionSsh: {
@@ -51,7 +66,9 @@ const input: BundleInput = {
   ].join('\n'),
   // What begins before the last 2,000 lines.
   mainLogOld: `-----BEGIN PRIVATE KEY-----\nPRIVATEKEYBODY\n-----END PRIVATE KEY-----${'\n[info] ready'.repeat(1_998)}`,
-  ...{ workerLog: '[worker] ready\n', updateHelperLog: null, osUser: 'kim.owner' },
+  workerLog: '[worker] ready\n',
+  updateHelperLog: null,
+  osUser: 'kim.owner',
 }
 
 const textOf = (isHidden: boolean) =>
@@ -118,7 +135,9 @@ test('another program opens the archive, and no name leads out of it', () => {
   const folder = mkdtempSync(join(tmpdir(), 'ketrel-zip-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const entry = (name: string, text = '') => ({
-    ...{ name, data: Buffer.from(text), modifiedAt: new Date(2026, 0, 2, 3, 4, 6) },
+    name,
+    data: Buffer.from(text),
+    modifiedAt: new Date(2026, 0, 2, 3, 4, 6),
   })
   const file = join(folder, 'bundle.zip')
   writeFileSync(file, createZip([entry('../logs\\größe.log', 'ä'.repeat(999)), entry('empty.txt')]))

@@ -26,7 +26,10 @@ test.each([
 ] as const)('what updates it: %s, on %s', (words, platform, resourcesFolder, program, env) => {
   const choice = chooseInstaller({
     facts: { platform, resourcesFolder, dataFolder: '', appVersion: '3.1.0' },
-    ...{ env, program, processor: 'x64', startAgain: async () => {} },
+    env,
+    program,
+    processor: 'x64',
+    startAgain: async () => {},
   })
   expect(choice.kind === 'self' ? 'itself' : choice.reason).toContain(words)
 })

@@ -15,7 +15,10 @@ test.each([
   [{ openTransaction: false, pendingEdits: 1 }, 'You have 1 unsaved grid edit.'],
   [
     {
-      ...{ openTransaction: true, pendingEdits: 3, safeRunPending: true, runningQuery: true },
+      openTransaction: true,
+      pendingEdits: 3,
+      safeRunPending: true,
+      runningQuery: true,
       unsavedSqlTabs: 2,
     },
     'You have an open transaction (it will be rolled back), 3 unsaved grid edits, a Safe Run ' +

@@ -20,7 +20,11 @@ export function resolveProfile(profile: WorkspaceProfile, env: Environment): Res
   const bootstrapSql = interpolate(profile.bootstrapSql ?? '', env)
   return {
     name: interpolate(profile.name, env) || id,
-    ...{ engine, host, port, ssl, readOnly },
+    engine,
+    host,
+    port,
+    ssl,
+    readOnly,
     database: interpolate(profile.database, env),
     user: interpolate(profile.user, env),
     ...(tlsMode && { tls: { mode: tlsMode } }),

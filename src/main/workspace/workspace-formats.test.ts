@@ -84,7 +84,9 @@ test('a query comes back as it was written, whatever its SQL begins with', () =>
   expect(plain).toMatchObject({ name: 'Old', sql: '-- name: x\nSELECT 2' })
   const byHand = '-- ketrel:query\n--name:\n-- var a: {"mode":"json"}\n-- owner: x\nSELECT 3'
   expect(parseQueryFile('by-hand.sql', byHand)).toEqual({
-    ...{ path: 'by-hand.sql', name: 'by-hand', variables: {} },
+    path: 'by-hand.sql',
+    name: 'by-hand',
+    variables: {},
     sql: '-- owner: x\nSELECT 3',
   })
 })

@@ -217,7 +217,9 @@ export class WorkspaceService {
     const { profiles, ...content } = await disk.readContent(open.root)
     await this.#keepProfiles(open, profiles)
     return {
-      ...{ id: open.id, name: basename(open.root), root: open.root },
+      id: open.id,
+      name: basename(open.root),
+      root: open.root,
       profiles: profiles.map((profile) => this.#view(profile)),
       ...content,
     }

@@ -88,8 +88,12 @@ const anything = z.unknown().optional()
 const schemas: Record<AgentActionName, z.ZodType<AgentAction>> = {
   show_table: z
     .object({
-      ...{ schema: ident, table: ident },
-      ...{ columns: anything, sort: anything, filters: anything, limit: anything },
+      schema: ident,
+      table: ident,
+      columns: anything,
+      sort: anything,
+      filters: anything,
+      limit: anything,
     })
     .transform(({ schema, table, ...rawView }) => ({ name: 'show_table', schema, table, rawView })),
   run_query: z

@@ -2,8 +2,11 @@ import { expect, test } from 'vitest'
 import { connectErrorMessage, readConnectError } from './connect-error'
 
 const diagnosis = {
-  ...{ cause: 'auth', title: 'Wrong password', detail: 'The server refused me.' },
-  ...{ fixes: ['Type it again'], raw: 'FATAL: ]] \n[[ketrel-diagnosis: 28P01' },
+  cause: 'auth',
+  title: 'Wrong password',
+  detail: 'The server refused me.',
+  fixes: ['Type it again'],
+  raw: 'FATAL: ]] \n[[ketrel-diagnosis: 28P01',
 }
 
 test.each<[string, object]>([

@@ -73,7 +73,8 @@ test.each([
 
 test('a connection without a name of its own is called as its host', () => {
   expect(prefillFromConnectionUrl('postgres://db1/x', { name: '  ' })).toMatchObject({
-    ...{ name: 'db1', readOnly: false },
+    name: 'db1',
+    readOnly: false,
   })
   expect(prefillFromConnectionUrl('postgres://db1/x', { name: ' Sales ', readOnly: true })).toEqual(
     expect.objectContaining({ name: 'Sales', readOnly: true }),

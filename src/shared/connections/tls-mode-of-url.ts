@@ -62,8 +62,15 @@ const MODES: Readonly<Record<string, Wish>> = {
 const CLICKHOUSE_MODES: typeof MODES = { ...MODES, strict: 'verify-full', none: 'require' }
 
 const yesOrNo = (yes: Wish, no: Wish): typeof MODES => ({
-  ...{ '': yes, true: yes, 1: yes, yes, on: yes },
-  ...{ false: no, 0: no, no, off: no },
+  '': yes,
+  true: yes,
+  1: yes,
+  yes,
+  on: yes,
+  false: no,
+  0: no,
+  no,
+  off: no,
 })
 
 const SWITCH: typeof MODES = { ...MODES, ...yesOrNo('on', 'disable') }
@@ -93,9 +100,12 @@ const PARAMETERS: Readonly<Record<string, typeof MODES | Wish>> = {
   trustservercertificate: CHECKS_NOT,
   sslaccept: { strict: 'checked', 'accept-invalid-certs': 'unchecked' },
   sslcertreqs: {
-    ...{ required: 'checked', 'cert-required': 'checked' },
-    ...{ optional: 'unchecked', 'cert-optional': 'unchecked' },
-    ...{ none: 'unchecked', 'cert-none': 'unchecked' },
+    required: 'checked',
+    'cert-required': 'checked',
+    optional: 'unchecked',
+    'cert-optional': 'unchecked',
+    none: 'unchecked',
+    'cert-none': 'unchecked',
   },
 
   // Files are chosen in the form. Without them the server is the one to refuse.

@@ -120,14 +120,22 @@ function anywhere<Id extends string>(
 ) {
   const operation = MENU_OPERATIONS.find((name) => name === id)
   return {
-    ...{ id, chord: chord(keys), label, category, scope: 'global' as const },
+    id,
+    chord: chord(keys),
+    label,
+    category,
+    scope: 'global' as const,
     ...(operation && { menuChannel: menuChannel(operation) }),
   }
 }
 
 function inEditor<Id extends string>(id: Id, keys: string, label: string, also?: string) {
   return {
-    ...{ id, chord: chord(keys), label, category: 'Editor' as const, scope: 'editor' as const },
+    id,
+    chord: chord(keys),
+    label,
+    category: 'Editor' as const,
+    scope: 'editor' as const,
     ...(also && { altChords: [chord(also)] }),
   }
 }

@@ -7,9 +7,12 @@ function press(text: string): KeyPress {
   const [, held = '', key = ''] = /^((?:[A-Z][a-z]+\+)*)(.+)$/.exec(keys) ?? []
   const holds = (name: string) => held.includes(`${name}+`)
   return {
-    ...{ key: key === 'Space' ? ' ' : key, code },
-    ...{ metaKey: holds('Meta'), ctrlKey: holds('Ctrl') },
-    ...{ shiftKey: holds('Shift'), altKey: holds('Alt') },
+    key: key === 'Space' ? ' ' : key,
+    code,
+    metaKey: holds('Meta'),
+    ctrlKey: holds('Ctrl'),
+    shiftKey: holds('Shift'),
+    altKey: holds('Alt'),
   }
 }
 

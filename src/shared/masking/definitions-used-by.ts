@@ -56,7 +56,9 @@ function tablesOf(rows: readonly Row[]): UsedTable[] {
     table.isSystem ||= isTrue(isSystem)
   }
   return [...tables].map(([name, { schemas, columns, isSystem }]) => ({
-    ...{ name, columns, isOnly: schemas.size === 1 },
+    name,
+    columns,
+    isOnly: schemas.size === 1,
     repeatsOthers: isSystem && !TELLS_STRUCTURE.test(name),
   }))
 }

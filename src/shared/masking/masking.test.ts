@@ -53,7 +53,8 @@ test('a column is judged by rule, then by name, then by what most of its values 
   ]
   const samples = [[], [], emails(15), emails(14), ['4242424242424242'], ['a@x.org'], ['Hello']]
   const columns = ['email', ' Phone', 'most', 'some', 'amount', 'both', 'Notes'].map((name) => ({
-    ...{ name, dataTypeName: name === 'amount' ? 'int8' : 'text' },
+    name,
+    dataTypeName: name === 'amount' ? 'int8' : 'text',
   }))
   const rules = {
     sensitive: withSensitiveColumn(EMPTY_MASK_RULES, 'NOTES ').sensitive.concat('both'),

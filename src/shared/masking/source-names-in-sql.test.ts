@@ -8,7 +8,9 @@ test.each([
   'WITH x AS (SELECT `password`\n  p FROM users) SELECT p, id FROM x',
 ])('%s', (sql) => {
   const columns: ColumnMeta[] = ['id', 'p'].map((name) => ({
-    ...{ name, dataTypeID: 0, dataTypeName: 'String' },
+    name,
+    dataTypeID: 0,
+    dataTypeName: 'String',
   }))
   const [id, p] = withSourceNames(sql, { columns }).columns
   expect([id?.sources, p?.sources?.[0]]).toEqual([undefined, { name: 'password' }])

@@ -87,7 +87,10 @@ const sideReads = [
     readsTables: z.boolean().optional(), // of the user, whose types may bring operators of their own
   }),
   request('aiQuery', {
-    ...{ sql: z.string(), params, maxRows: maxRows.optional(), reader },
+    sql: z.string(),
+    params,
+    maxRows: maxRows.optional(),
+    reader,
     runId: z.string().optional(), // by which a `cancelAux` stops this read, also one that still waits
   }),
   request('cancelAux', { runId: z.string().optional() }), // without an id: whatever runs beside the user's statements
@@ -200,7 +203,9 @@ const opensearch = [
 const filesAndStructure = [
   request('exportRows', { ...exportTarget, columns: z.array(ColumnMeta), rows: z.array(Row) }),
   request('exportQuery', {
-    ...{ ...exportTarget, sql: z.string().min(1), params }, // uncapped
+    ...exportTarget,
+    sql: z.string().min(1),
+    params, // uncapped
     isOfTable: z.boolean().optional(), // our own query for a table
   }),
   request('exportCancel', { jobId: z.string() }),

@@ -45,7 +45,8 @@ test('an entry that cannot be read stays stored until it is changed itself', () 
   const write = (key: string, value: unknown) => withUnreadEntries(key, value, broken)
   const { connectionTags } = settings
   expect(write('connectionTags', { ...connectionTags, a: 'local' })).toEqual({
-    ...{ a: 'local', b: 'production' },
+    a: 'local',
+    b: 'production',
   })
   expect(write('connectionTags', { ...connectionTags, b: 'dev' })).toEqual({ a: 'dev', b: 'dev' })
   expect(write('connectionTags', { a: 'dev' })).toEqual({ a: 'dev' })

@@ -21,8 +21,11 @@ export interface ReadSettings {
  * same address seen from here.
  */
 const UNREAD_TUNNEL = {
-  ...{ host: 'unreadable.invalid', port: 22, user: 'unreadable' },
-  ...{ privateKeyPath: '', useAgent: false },
+  host: 'unreadable.invalid',
+  port: 22,
+  user: 'unreadable',
+  privateKeyPath: '',
+  useAgent: false,
 }
 
 // How an unreadable entry is read where leaving it out would take a protection away.

@@ -3,8 +3,13 @@ import { SettingsShape } from './settings-shape'
 
 const filter = { id: '1', column: 'a', value: '', enabled: false }
 const view = {
-  ...{ kind: 'table', id: '1', name: 'a', createdAt: 0, updatedAt: 0 },
-  ...{ tableSchema: 'public', tableName: 't' },
+  kind: 'table',
+  id: '1',
+  name: 'a',
+  createdAt: 0,
+  updatedAt: 0,
+  tableSchema: 'public',
+  tableName: 't',
 }
 
 test.each<[object, object]>([

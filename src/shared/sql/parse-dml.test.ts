@@ -24,8 +24,12 @@ test.each([
   [
     'DELETE FROM ONLY s.t * AS x WHERE x.id = 1 -- one\n RETURNING x.id',
     {
-      ...{ only: true, target: { table: 't', schema: 's', sql: 's.t' }, alias: 'x' },
-      ...{ hasReturning: true, where: 'x.id = 1', beforeSnapshot: true },
+      only: true,
+      target: { table: 't', schema: 's', sql: 's.t' },
+      alias: 'x',
+      hasReturning: true,
+      where: 'x.id = 1',
+      beforeSnapshot: true,
     },
   ],
   ['UPDATE t SET a = (SELECT max(b) FROM u) WHERE id = 1', { beforeSnapshot: true }],

@@ -139,7 +139,8 @@ SET lock_timeout = 0;
 `
   const rewritten: number[] = []
   const options = {
-    ...{ singleTransaction: true, unknownSettings: settingsUnknownTo(16) },
+    singleTransaction: true,
+    unknownSettings: settingsUnknownTo(16),
     onRewrite: (line: number) => rewritten.push(line),
   }
   expect(await findPsqlProblem([script], options)).toBeNull()

@@ -17,7 +17,8 @@ export function useSends(images: number): string {
     const { settings, activeConfig, schema } = session
     const tab = activeTab(session)
     return describeAiSends({
-      ...{ settings, images },
+      settings,
+      images,
       sql: isSqlEngine(activeConfig?.engine ?? 'postgres'),
       schemaAllowed: isAiSchemaAllowed(activeConfig?.id, settings),
       tableCount: schema?.tables.length ?? 0,

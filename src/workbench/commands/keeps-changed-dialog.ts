@@ -11,7 +11,9 @@ export function keepsChangedDialog(): boolean {
   const title = document.getElementById(dialog.getAttribute('aria-labelledby') ?? '')?.textContent
   useUpdateToasts.getState().push(
     {
-      ...{ id: 'changed-dialog', tone: 'warn', actions: [] },
+      id: 'changed-dialog',
+      tone: 'warn',
+      actions: [],
       title: `Finish or close “${title}” first`,
       detail: 'What you entered there is not saved yet.',
     },

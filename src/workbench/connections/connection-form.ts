@@ -106,14 +106,23 @@ export function newConnectionForm(): ConnectionForm {
   return {
     id: crypto.randomUUID(),
     engine: 'postgres',
-    ...{ name: '', group: '', tag: null },
-    ...{ host: 'localhost', port: String(ENGINES.postgres.port), file: '', password: '' },
-    ...{ database: USUAL.postgres.database, user: USUAL.postgres.user },
+    name: '',
+    group: '',
+    tag: null,
+    host: 'localhost',
+    port: String(ENGINES.postgres.port),
+    file: '',
+    password: '',
+    database: USUAL.postgres.database,
+    user: USUAL.postgres.user,
     tls: { mode: USUAL.postgres.tls, caFile: '', certFile: '', keyFile: '', servername: '' },
     ssh: noTunnel,
     search: plainSearch,
     sentinel: { user: '', password: '' },
-    ...{ readOnly: false, safeMode: null, alwaysSafeRun: null, startupSql: '' },
+    readOnly: false,
+    safeMode: null,
+    alwaysSafeRun: null,
+    startupSql: '',
   }
 }
 
@@ -125,13 +134,17 @@ export function formFromConnection(
   const isFile = opensFile(engine)
   const fresh = newConnectionForm()
   return {
-    ...{ id, engine, name: config.name, group: config.group ?? '' },
+    id,
+    engine,
+    name: config.name,
+    group: config.group ?? '',
     tag: settings.connectionTags[id] ?? null,
     host: isFile ? fresh.host : config.host,
     port: String(isFile ? ENGINES[engine].port : config.port),
     database: isFile ? '' : config.database,
     file: isFile && config.database !== IN_MEMORY ? config.database : '',
-    ...{ user: config.user, password: config.password },
+    user: config.user,
+    password: config.password,
     tls: {
       mode: effectiveTlsMode(config),
       caFile: tls?.caFile ?? '',
@@ -173,7 +186,10 @@ const noTunnel: SshForm = {
   enabled: false,
   address: '',
   login: 'agent',
-  ...{ password: '', keyFile: '', keyText: '', passphrase: '' },
+  password: '',
+  keyFile: '',
+  keyText: '',
+  passphrase: '',
 }
 
 function sshFormOf(saved: SshSettings | undefined): SshForm {
@@ -194,9 +210,15 @@ function loginOf({ hasPrivateKey, privateKeyPath, hasPassword }: SshSettings): S
 }
 
 const plainSearch: SearchForm = {
-  ...{ auth: 'basic', apiKey: '', pathPrefix: '', nodes: '' },
-  ...{ awsRegion: '', awsService: 'es', awsAccessKeyId: '' },
-  ...{ awsSecretAccessKey: '', awsSessionToken: '' },
+  auth: 'basic',
+  apiKey: '',
+  pathPrefix: '',
+  nodes: '',
+  awsRegion: '',
+  awsService: 'es',
+  awsAccessKeyId: '',
+  awsSecretAccessKey: '',
+  awsSessionToken: '',
 }
 
 function searchFormOf(options: OpenSearchOptions = {}): SearchForm {

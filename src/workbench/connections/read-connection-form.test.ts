@@ -27,7 +27,10 @@ test.each([
   { engine: 'mysql', ...server, readOnly: true },
   { engine: 'clickhouse', ...server, ssl: true, tls: { mode: 'require' } },
   {
-    ...{ engine: 'redis', ...server, host: 'sentinel://a,b/main', database: '3' },
+    engine: 'redis',
+    ...server,
+    host: 'sentinel://a,b/main',
+    database: '3',
     redis: { sentinelUser: 'watcher' },
   },
   { engine: 'opensearch', ...server, database: '', opensearch: { auth: 'sigv4', nodes: ['b:1'] } },

@@ -33,7 +33,9 @@ export function connectionFromForm(
 ): ConnectionConfig {
   const { id, engine, group, readOnly, startupSql } = form
   const common = {
-    ...{ id, engine, readOnly },
+    id,
+    engine,
+    readOnly,
     name: form.name.trim() || suggestedConnectionName(form, others),
     group: normaliseGroup(group) ?? undefined,
   }

@@ -21,7 +21,9 @@ export function useShownFailure(): ShownFailure {
     text,
     diagnosis: (told) => ({
       ...told,
-      ...{ title: text(told.title), detail: text(told.detail), fixes: told.fixes.map(text) },
+      title: text(told.title),
+      detail: text(told.detail),
+      fixes: told.fixes.map(text),
       raw: text(told.raw),
     }),
   }

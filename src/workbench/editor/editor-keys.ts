@@ -41,7 +41,9 @@ export function bindEditorKeys(
     const { chord, altChords = [], label } = binding(id)
     const keybindings = [chord, ...altChords].map((keys) => editorKeybinding(monaco, keys))
     addAction({
-      ...{ id: `ketrel.${id}`, label, keybindings },
+      id: `ketrel.${id}`,
+      label,
+      keybindings,
       run() {
         tellAll()
         run()
@@ -67,7 +69,9 @@ export function bindEditorKeys(
 
   // A name that stands there in full needs no suggestion, so Tab goes on to the snippet's next place.
   addAction({
-    ...{ id: 'ketrel.nextPlace', label: 'Next Place', keybindings: [monaco.KeyCode.Tab] },
+    id: 'ketrel.nextPlace',
+    label: 'Next Place',
+    keybindings: [monaco.KeyCode.Tab],
     precondition: 'inSnippetMode && suggestWidgetVisible && !suggestionMakesTextEdit',
     run() {
       editor.trigger('ketrel', 'hideSuggestWidget', null)

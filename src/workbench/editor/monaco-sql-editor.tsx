@@ -273,6 +273,7 @@ const fixedOptions: monaco.editor.IStandaloneEditorConstructionOptions = {
   guides: { indentation: false, bracketPairs: false },
   // Only under this flat name does the option reach the texts, which would otherwise colour their brackets at
   // each key.
+  // eslint-disable-next-line no-restricted-syntax -- the editor's types do not know this name
   ...{ 'bracketPairColorization.enabled': false },
   matchBrackets: 'always',
   hideCursorInOverviewRuler: true,

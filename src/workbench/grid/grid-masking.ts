@@ -41,7 +41,10 @@ export function useGridMasking(
       return mask && isHidden(resultRow, col) ? maskValue(text, mask.kind, style) : text
     }
     return {
-      ...{ active, masked, isHidden, show },
+      active,
+      masked,
+      isHidden,
+      show,
       maskRow: (row, resultRow) =>
         masked.size === 0
           ? row

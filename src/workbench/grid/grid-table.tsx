@@ -65,7 +65,16 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   // Stays the same record while the user scrolls, so that header and menus are not drawn anew.
   const grid = useMemo<GridModel>(
     () => ({
-      ...{ tab, result, rows, columns, masking, writable, anchor, range, select, refocus },
+      tab,
+      result,
+      rows,
+      columns,
+      masking,
+      writable,
+      anchor,
+      range,
+      select,
+      refocus,
       ...commands,
       textAt: (row, col) => rows[row] && cellTextOf(rows[row], col),
       elementOf: ({ row, col }) => document.getElementById(cellId(tab.id, row, col)) ?? undefined,

@@ -44,7 +44,9 @@ export function usePublishedStats(grid: GridModel): void {
       const lastRow = Math.min(range.r1, rows.length - 1)
       const count = lastRow - range.r0 + 1
       const selected = columns.slice(range.p0, range.p1 + 1).map(({ col, originalIndex }) => ({
-        ...{ col: originalIndex, name: col.name, typeName: col.dataTypeName },
+        col: originalIndex,
+        name: col.name,
+        typeName: col.dataTypeName,
       }))
       useWorkbench.getState().setSelectionStats({
         tabId,

@@ -41,7 +41,13 @@ export function computeColumnStats(
       if (max === undefined || value > max) max = value
     }
     return {
-      ...{ col, name, cells, count: cells - nulls, nulls, numeric, numericCount },
+      col,
+      name,
+      cells,
+      count: cells - nulls,
+      nulls,
+      numeric,
+      numericCount,
       ...(numericCount > 0 && { sum, avg: sum / numericCount }),
       ...(min !== undefined && { min }),
       ...(max !== undefined && { max }),

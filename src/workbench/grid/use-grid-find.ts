@@ -54,7 +54,11 @@ export function useGridFind(
   }, [onClose])
 
   return {
-    ...{ isOpen, query, current, setQuery, close },
+    isOpen,
+    query,
+    current,
+    setQuery,
+    close,
     count: matches.length,
     currentCell: matches.length > 0 ? cellAt(matches[current]!) : undefined,
     isMatch: isSearching ? isMatch : undefined,

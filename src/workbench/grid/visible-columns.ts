@@ -47,7 +47,9 @@ export function placeColumns(
     const isPinned = pinned.has(column.col.name)
     const placed = {
       ...column,
-      ...{ position, left, width },
+      position,
+      left,
+      width,
       pinnedAt: isPinned ? pinnedEdge : undefined,
       isNumeric: isNumericTypeName(column.col.dataTypeName),
       letters: Math.floor((width - CELL_PADDING_PX) / letterWidth),

@@ -5,8 +5,15 @@ import { rollingPrefix } from './index-groups'
 import { indexRows, searchPattern, visibleIndices, type IndexChoices } from './index-rows'
 
 const indexOf = (index: string): OsIndex => ({
-  ...{ index, health: 'green', status: 'open', uuid: null, primaries: 1, replicas: 1 },
-  ...{ docsCount: 10, docsDeleted: 0, storeBytes: 1 },
+  index,
+  health: 'green',
+  status: 'open',
+  uuid: null,
+  primaries: 1,
+  replicas: 1,
+  docsCount: 10,
+  docsDeleted: 0,
+  storeBytes: 1,
 })
 const days = ['app-2024.01.02', 'app-2024.01.10', 'app-2024.01.01']
 const all = ['users', '.kibana_1', ...days, 'orders-000001', 'orders-000002', '.ds-web-000001']

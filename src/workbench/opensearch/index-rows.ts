@@ -53,7 +53,10 @@ export function indexRows(
   { filter, grouped, opened }: IndexChoices,
 ): IndexListRow[] {
   const rowOf = (index: OsIndex, parentKey: string | null = null): IndexRowData => ({
-    ...{ type: 'index', key: `index:${index.index}`, parentKey, index },
+    type: 'index',
+    key: `index:${index.index}`,
+    parentKey,
+    index,
   })
   if (!grouped) return indices.map((index) => rowOf(index))
   const byIndex = new Map(indices.map((index) => [index.index, index]))

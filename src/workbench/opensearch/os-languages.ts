@@ -31,7 +31,8 @@ function register(
       ['(', ')'],
     ],
     autoClosingPairs: ['{}', '[]', '()', ...quotes.map((quote) => quote + quote)].map((pair) => ({
-      ...{ open: pair[0]!, close: pair[1]! },
+      open: pair[0]!,
+      close: pair[1]!,
       notIn: ['string'],
     })),
     ...(language === 'sql' && { comments: { lineComment: '--', blockComment: ['/*', '*/'] } }),

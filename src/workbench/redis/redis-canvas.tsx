@@ -23,9 +23,12 @@ export function RedisCanvas() {
 function RedisBody() {
   const sidebarDb = useSession((session) => session.redisDb)
   const { id, kind, redisKey, redisDb, redisChannel, redisPattern } = useActiveTabSelect((tab) => ({
-    ...{ id: tab?.id, kind: tab?.kind, redisKey: tab?.redisKey },
+    id: tab?.id,
+    kind: tab?.kind,
+    redisKey: tab?.redisKey,
     redisDb: tab?.redisDb,
-    ...{ redisChannel: tab?.redisChannel, redisPattern: tab?.redisPattern },
+    redisChannel: tab?.redisChannel,
+    redisPattern: tab?.redisPattern,
   }))
   const View = kind && redisViews[kind]
   if (!id || !View) return <RedisHomeView />

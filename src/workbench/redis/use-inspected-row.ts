@@ -15,7 +15,9 @@ export function useInspectedRow(tabId: string, row: InspectedFacts | null): void
     if (!row) return
     const { rowNumber, columnIndex, facts } = row
     useWorkbench.getState().setInspectedRow({
-      ...{ tabId, rowNumber, columnIndex },
+      tabId,
+      rowNumber,
+      columnIndex,
       columns: facts.map(([name, dataTypeName]) => ({ name, dataTypeID: 0, dataTypeName })),
       row: facts.map(([, , value]) => value),
     })

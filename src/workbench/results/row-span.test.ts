@@ -10,12 +10,20 @@ const result = (rows: number) => ({
 
 const table = (rows: number, page: number, totalRowCount: number | null, isEstimate = false) =>
   rowSpan({
-    ...{ kind: 'table', queryResult: result(rows), page, pageSize: 50, totalRowCount },
+    kind: 'table',
+    queryResult: result(rows),
+    page,
+    pageSize: 50,
+    totalRowCount,
     totalRowCountIsEstimate: isEstimate,
   })
 const sql = (rows: number, page: number) =>
   rowSpan({
-    ...{ kind: 'sql', queryResult: result(rows), page, pageSize: 50, totalRowCount: null },
+    kind: 'sql',
+    queryResult: result(rows),
+    page,
+    pageSize: 50,
+    totalRowCount: null,
     totalRowCountIsEstimate: false,
   })
 

@@ -38,7 +38,13 @@ export function rowSpan(tab: Fields): RowSpan {
   // The planner's estimate may be lower than what is on the screen.
   const total = counted === null ? undefined : isEstimate ? Math.max(counted, last) : counted
   return {
-    ...{ page, first, last, isEstimate, lastPage, hasNext, isPaged },
+    page,
+    first,
+    last,
+    isEstimate,
+    lastPage,
+    hasNext,
+    isPaged,
     total: isPaged ? total : onPage, // a single page needs no counting
   }
 }

@@ -9,11 +9,24 @@ const columns = (...names: string[]) =>
 function report(fields: Partial<SafeRunBodyFields>): SafeRunBodyFields {
   const { before = null, after = [] } = fields
   return {
-    ...{ kind: 'update', statement: `UPDATE t SET a = 'x'`, note: null, estimateRows: null },
-    ...{ affected: after.length, affectedExact: true, mode: before ? 'diff' : 'after-only' },
-    ...{ keyKind: 'pk', keyColumns: ['id'], beforeCtids: null, afterCtids: null, durationMs: 1 },
-    ...{ beforeColumns: columns('id', 'a'), afterColumns: columns('id', 'a'), before, after },
-    ...{ beforeTotal: before?.length ?? 0, afterTotal: after.length },
+    kind: 'update',
+    statement: `UPDATE t SET a = 'x'`,
+    note: null,
+    estimateRows: null,
+    affected: after.length,
+    affectedExact: true,
+    mode: before ? 'diff' : 'after-only',
+    keyKind: 'pk',
+    keyColumns: ['id'],
+    beforeCtids: null,
+    afterCtids: null,
+    durationMs: 1,
+    beforeColumns: columns('id', 'a'),
+    afterColumns: columns('id', 'a'),
+    before,
+    after,
+    beforeTotal: before?.length ?? 0,
+    afterTotal: after.length,
     ...fields,
   } as SafeRunBodyFields
 }
@@ -122,20 +135,16 @@ test.each<[string, Partial<SafeRunBodyFields>, string[], object]>([
     'no key, in the order of the table',
     {
       ...byPlace,
-      ...{
-        before: [
-          [2, 'b'],
-          [1, 'a'],
-        ],
-        beforeCtids: ['(0,10)', '(0,2)'],
-      },
-      ...{
-        after: [
-          [1, 'x'],
-          [2, 'x'],
-        ],
-        afterCtids: ['(0,11)', '(1,1)'],
-      },
+      before: [
+        [2, 'b'],
+        [1, 'a'],
+      ],
+      beforeCtids: ['(0,10)', '(0,2)'],
+      after: [
+        [1, 'x'],
+        [2, 'x'],
+      ],
+      afterCtids: ['(0,11)', '(1,1)'],
     },
     ['changed 1a>1x', 'changed 2b>2x'],
     { paired: true, caption: 'No primary key: rows are matched by their position in the table.' },
@@ -144,20 +153,16 @@ test.each<[string, Partial<SafeRunBodyFields>, string[], object]>([
     'no key, and new versions that were stored in another order',
     {
       ...byPlace,
-      ...{
-        before: [
-          [1, 'a'],
-          [2, 'b'],
-        ],
-        beforeCtids: ['(0,1)', '(0,2)'],
-      },
-      ...{
-        after: [
-          [2, 'x'],
-          [1, 'x'],
-        ],
-        afterCtids: ['(0,3)', '(0,4)'],
-      },
+      before: [
+        [1, 'a'],
+        [2, 'b'],
+      ],
+      beforeCtids: ['(0,1)', '(0,2)'],
+      after: [
+        [2, 'x'],
+        [1, 'x'],
+      ],
+      afterCtids: ['(0,3)', '(0,4)'],
     },
     ['old 1a', 'old 2b', 'new 2x', 'new 1x'],
     { paired: false, caption: apart },

@@ -32,7 +32,11 @@ export function buildSafeRunDiff(report: SafeRunBodyFields): SafeRunDiff {
   const { kind, before, mode, afterColumns, after } = report
   const beforeRows = mode === 'diff' ? before : null
   const listed = (columns: readonly ColumnMeta[], rows: SafeRunDiffRow[], paired = true) => ({
-    ...{ columns, rows, paired, unchangedCount: 0, pairing: 'none' as const },
+    columns,
+    rows,
+    paired,
+    unchangedCount: 0,
+    pairing: 'none' as const,
   })
   if (kind === 'update' && beforeRows) return pairRows(report, beforeRows)
   if (kind === 'delete' && beforeRows && !hasSparedRows(report)) {

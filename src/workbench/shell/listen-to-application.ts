@@ -75,7 +75,9 @@ function tellKeptWork({ comesBack }: { comesBack: boolean }): void {
   const reconnect = () => void useReconnect.getState().reconnectNow()
   const { push, dismiss } = useUpdateToasts.getState()
   const id = push({
-    ...{ id: 'kept-work', tone: 'warn', title: 'The connection was lost' },
+    id: 'kept-work',
+    tone: 'warn',
+    title: 'The connection was lost',
     detail: comesBack
       ? 'What you typed is not saved. It stays here, and can be saved once the connection is back.'
       : 'What you typed is not saved. Copy what you need before you close it.',

@@ -11,8 +11,11 @@ test('the application hears of a change of what would be lost, and of nothing el
   const reports = () =>
     bridge.calls.filter(({ name }) => name === 'app.setUnsavedState').map(({ args }) => args[0])
   const nothing = {
-    ...{ openTransaction: false, pendingEdits: 0, runningQuery: false },
-    ...{ safeRunPending: false, unsavedSqlTabs: 0 },
+    openTransaction: false,
+    pendingEdits: 0,
+    runningQuery: false,
+    safeRunPending: false,
+    unsavedSqlTabs: 0,
   }
 
   session.getState().setSql('select 1')

@@ -172,7 +172,9 @@ test('the edits of a lost session come back with their connection, and only anot
 
   await session.getState().connectSaved('a')
   expect(session.getState()).toMatchObject({
-    ...{ connectionState: 'connected', connectionActionGate: null, activeTabId },
+    connectionState: 'connected',
+    connectionActionGate: null,
+    activeTabId,
     pendingEditsByTab: new Map([[activeTabId, [{ ...edit, connectionGen: 2 }]]]),
   })
   expect(session.getState().tabs.map(({ id }) => id)).toEqual(tabs.map(({ id }) => id))

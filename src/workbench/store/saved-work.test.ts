@@ -40,7 +40,9 @@ test('a saved text keeps its variables, its name and its place when it is saved 
   await getState().updateSavedQueryFromTab(id)
   expect(stored().map(({ name }) => name)).toEqual(['Newer', 'Totals'])
   expect(stored()[1]).toMatchObject({
-    ...{ folder: 'Reports', favorite: true, sql: 'select :a' },
+    folder: 'Reports',
+    favorite: true,
+    sql: 'select :a',
     variables: { a: { mode: 'number', value: '1' } },
   })
 
@@ -62,7 +64,9 @@ test('a saved table opens as it was, with its filters switched on and off', asyn
   const [saved] = stored() as [SavedQuery]
   getState().openSavedQuery(saved.id)
   expect(tab()).toMatchObject({
-    ...{ tableName: 'orders', savedQueryId: saved.id, hiddenColumns: new Set(['x']) },
+    tableName: 'orders',
+    savedQueryId: saved.id,
+    hiddenColumns: new Set(['x']),
     filters: [{ op: 'NOT IN', enabled: false }],
   })
   expect(getState().tabs.filter(({ kind }) => kind === 'table')).toHaveLength(2)

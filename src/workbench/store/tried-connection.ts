@@ -30,7 +30,10 @@ export function triedConnection(
     ...[tls?.caFile, tls?.certFile, tls?.keyFile, tunnel?.privateKeyPath],
   ]
   return {
-    ...{ id, name, engine, host },
+    id,
+    name,
+    engine,
+    host,
     hosts: hosts.flatMap((host) => host || []),
     ports: addresses.map(({ port }) => port),
     files: files.flatMap((path) => path || []),

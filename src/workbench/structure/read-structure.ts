@@ -75,7 +75,9 @@ export function structureFrom(rows: readonly Row[]): TableStructure {
       })
 
   const constraints = parts('con', 'key').map(({ name, definition, detail, facts }) => ({
-    ...{ name, definition, type: CONSTRAINT_TYPES[detail]! },
+    name,
+    definition,
+    type: CONSTRAINT_TYPES[detail]!,
     ...(facts as Pick<CatalogConstraint, 'columns' | 'target'>),
   }))
   const keys = (type: CatalogConstraint['type']) =>
@@ -86,7 +88,10 @@ export function structureFrom(rows: readonly Row[]): TableStructure {
     const isDefault = value?.startsWith(DEFAULT) === true
     const holds = ({ columns }: CatalogConstraint) => columns.includes(name)
     return {
-      ...{ name, type, nullable, comment },
+      name,
+      type,
+      nullable,
+      comment,
       default: isDefault ? value.slice(DEFAULT.length) : '',
       generated: isDefault ? '' : (value ?? ''),
       primaryKey: keys('primary').some(holds),
@@ -96,7 +101,9 @@ export function structureFrom(rows: readonly Row[]): TableStructure {
   })
 
   const indexes = parts('idx', 'conidx').map(({ kind, name, definition, facts }) => ({
-    ...{ name, definition, ofConstraint: kind === 'conidx' },
+    name,
+    definition,
+    ofConstraint: kind === 'conidx',
     ...(facts as Pick<CatalogIndex, 'method' | 'unique' | 'valid' | 'columns' | 'condition'>),
   }))
   const isTable = parts('rel').some(({ name: kind }) => kind === 'r' || kind === 'p')

@@ -10,7 +10,10 @@ import {
 } from './simple-changes'
 
 const column = (fields: Partial<NewColumn>): NewColumn => ({
-  ...{ name: 'note', type: 'TEXT', notNull: false, defaultExpr: '' },
+  name: 'note',
+  type: 'TEXT',
+  notNull: false,
+  defaultExpr: '',
   ...fields,
 })
 

@@ -10,7 +10,9 @@ export function tellFailureElsewhere(tabId: string, table: string, message: stri
   const isInFront = activeTabId === tabId && canvasMode === 'database'
   if (isInFront && tabs.some(({ id, viewMode }) => id === tabId && viewMode === 'structure')) return
   useUpdateToasts.getState().push({
-    ...{ id: `structure-${tabId}`, tone: 'warn', actions: [] },
+    id: `structure-${tabId}`,
+    tone: 'warn',
+    actions: [],
     title: `The change of ${table} ended with an error`,
     detail: message,
   })

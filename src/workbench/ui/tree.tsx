@@ -151,7 +151,9 @@ export function Tree<Row extends TreeRow>({
       {rows.slice(start, end).map((row, offset) => {
         const index = start + offset
         return renderRow(row, {
-          ...{ id: `${id}-${index}`, ...places[index]!, focused: index === focused },
+          id: `${id}-${index}`,
+          ...places[index]!,
+          focused: index === focused,
           slot: slotOf(index),
           focus: () => focusRow(index),
         })

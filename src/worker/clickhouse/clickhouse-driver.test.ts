@@ -67,7 +67,9 @@ test.each<ClickhouseAccount>(['ketrel', 'older', 'reader', 'careful_reader', 'ol
     const { rows, columns } = await worker.query(allTypes)
     expect(rows).toEqual([allCells])
     expect(columns[1]).toEqual({
-      ...{ name: 'small', dataTypeID: 0, dataTypeName: 'Nullable(Int64)' },
+      name: 'small',
+      dataTypeID: 0,
+      dataTypeName: 'Nullable(Int64)',
     })
     expect((await worker.query('SELECT 1 WHERE 0')).columns).toHaveLength(1)
     const { info } = await worker.ask('introspect', {})
@@ -86,23 +88,26 @@ test('results stop at the caps; statements without rows tell what they wrote', a
   const { result } = await worker.ask('aiQuery', { sql, maxRows: 15_000 })
   expect(result).toMatchObject({ rowCount: 15_000, truncated: true })
   expect(await worker.query('INSERT INTO kept SELECT 1 FROM numbers(3)')).toMatchObject({
-    ...{ columns: [], rowCount: 3, command: 'INSERT', txnState: 'none' },
+    columns: [],
+    rowCount: 3,
+    command: 'INSERT',
+    txnState: 'none',
   })
   expect(await worker.query(`SELECT 1, 'a' FORMAT CSV SETTINGS max_threads = 1`)).toMatchObject({
-    ...{ columns: [{ name: 'result' }], rows: [['1,"a"']] },
+    columns: [{ name: 'result' }],
+    rows: [['1,"a"']],
   })
   const withTotals = 'SELECT number, count() FROM numbers(2) GROUP BY number WITH TOTALS'
   expect(await worker.query(withTotals)).toMatchObject({
-    ...{ rowCount: 2, notices: [{ message: expect.stringContaining('WITH TOTALS') as string }] },
+    rowCount: 2,
+    notices: [{ message: expect.stringContaining('WITH TOTALS') as string }],
   })
   expect(await worker.query(`EXPLAIN ${withTotals}`)).not.toHaveProperty('notices')
   const { rows, notices } = await worker.query(`${withTotals} FORMAT CSV`)
   expect([rows.length, notices]).toEqual([3, undefined])
   expect(await worker.query(`KILL QUERY WHERE query_id = 'nobody'`)).toMatchObject({
-    ...{
-      rowCount: 0,
-      notices: [{ message: expect.stringContaining('Nothing was stopped') as string }],
-    },
+    rowCount: 0,
+    notices: [{ message: expect.stringContaining('Nothing was stopped') as string }],
   })
   const withCommon = 'WITH 2 AS two INSERT INTO kept SELECT two FROM numbers(two)'
   expect(await worker.query(withCommon)).toMatchObject({ columns: [], rowCount: 2 })
@@ -312,7 +317,10 @@ test('the structure', async () => {
   expect(tables!.filter((table) => 'schema' in table && table.schema === shop)).toMatchObject([
     { name: expect.stringMatching(/^\.inner/) as string },
     {
-      ...{ name: 'hits', kind: 'table', rowCountEstimate: 1_000, sortingKey: 'shop, at' },
+      name: 'hits',
+      kind: 'table',
+      rowCountEstimate: 1_000,
+      sortingKey: 'shop, at',
       details: [
         { label: 'Engine', value: 'MergeTree' },
         { label: 'Sorting key', value: 'shop, at' },

@@ -44,7 +44,8 @@ test('a server hears only of settings that it knows and lets us change', async (
   ).toEqual(['output_format_json_quote_denormals'])
   await worker.ask('explain', { sql: 'SELECT 4;', analyze: true })
   expect(clickhouse.lastAsked(/^EXPLAIN/)).toMatchObject({
-    ...{ sql: 'EXPLAIN SELECT 4', settings: { readonly: '2' } },
+    sql: 'EXPLAIN SELECT 4',
+    settings: { readonly: '2' },
   })
 })
 

@@ -47,7 +47,9 @@ export async function* readTable(
         const types = row.map(String)
         read = rowReader(types, { bytesApart })
         columns = types.map((type, at) => ({
-          ...{ name: names![at]!, dataTypeID: 0, dataTypeName: type },
+          name: names![at]!,
+          dataTypeID: 0,
+          dataTypeName: type,
         }))
       } else {
         const isFailure =

@@ -143,7 +143,10 @@ async function readerFor(
   const rows = hasHeader ? sample.slice(1) : sample
 
   const sql = await typedTable(connection, {
-    ...{ view, misfits, names, rows },
+    view,
+    misfits,
+    names,
+    rows,
     from: cells(path, layout, hasHeader),
     cells: texts,
     checkedRows: isSmall ? undefined : rowCount,

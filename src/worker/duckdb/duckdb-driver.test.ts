@@ -25,8 +25,16 @@ const connect = (
 ) =>
   worker.ask('connect', {
     config: {
-      ...{ id: 'test', name: 'Test', engine: 'duckdb', host: 'local', port: 1 },
-      ...{ database: ':memory:', user: '', password: '', ssl: false, readOnly: false },
+      id: 'test',
+      name: 'Test',
+      engine: 'duckdb',
+      host: 'local',
+      port: 1,
+      database: ':memory:',
+      user: '',
+      password: '',
+      ssl: false,
+      readOnly: false,
       ...settings,
       duckdb: { files, ...options },
     },
@@ -247,7 +255,9 @@ describe('reading', () => {
 
   test('stops at the caps, but never in the middle of a write', async () => {
     expect(await worker.query('FROM range(25000)')).toMatchObject({
-      ...{ rowCount: 10_000, truncated: true, command: 'FROM' },
+      rowCount: 10_000,
+      truncated: true,
+      command: 'FROM',
     })
     expect(await worker.query('CREATE TABLE t AS FROM range(3)')).toMatchObject({ columns: [] })
     const insert = 'INSERT INTO t FROM range(100000) RETURNING *'
@@ -495,7 +505,10 @@ test('the structure names the files and the attached database', async () => {
   expect(info.schemas).toEqual([{ name: 'main' }, { name: 'shop.main' }])
   expect(info.tables).toMatchObject([
     {
-      ...{ schema: 'main', name: 'orders', kind: 'view', rowCountEstimate: null },
+      schema: 'main',
+      name: 'orders',
+      kind: 'view',
+      rowCountEstimate: null,
       details: [
         { label: 'Source file', value: orders },
         { label: 'Format', value: 'CSV' },

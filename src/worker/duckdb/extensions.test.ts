@@ -35,8 +35,14 @@ test('an extension is downloaded only with consent', async () => {
 
 test('a password reaches only the secret, and no error', async () => {
   const attachment = {
-    ...{ alias: 'pg_shop', host: 'db', port: 5432, database: "it's", user: 'ann' },
-    ...{ password: "p'w", sslmode: 'verify-ca' as const, sslrootcert: "/my ca's.pem" },
+    alias: 'pg_shop',
+    host: 'db',
+    port: 5432,
+    database: "it's",
+    user: 'ann',
+    password: "p'w",
+    sslmode: 'verify-ca' as const,
+    sslrootcert: "/my ca's.pem",
   }
   const { ran, run } = session(() => undefined)
   await attachPostgres(run, attachment)

@@ -129,8 +129,12 @@ export async function introspectDuckdb(
           const [, , madeName] = madeColumn(name, table, column)
           const [, madeTable, madeRefColumn] = madeColumn(name, refTable, refColumn ?? '')
           return {
-            ...{ schema: name, table, column: madeName },
-            ...{ refSchema: name, refTable: madeTable, refColumn: madeRefColumn },
+            schema: name,
+            table,
+            column: madeName,
+            refSchema: name,
+            refTable: madeTable,
+            refColumn: madeRefColumn,
             constraint,
           } as SchemaInfo['foreignKeys'][number]
         })
@@ -139,7 +143,11 @@ export async function introspectDuckdb(
         ([catalog, schema, table, name, sql, unique]) =>
           ({
             schema: schemaName(catalog, schema),
-            ...{ table, name, definition: sql ?? '', unique, primary: false },
+            table,
+            name,
+            definition: sql ?? '',
+            unique,
+            primary: false,
           }) as NonNullable<SchemaInfo['indexes']>[number],
       ),
     }

@@ -63,7 +63,12 @@ export async function jsonReader(
     const texts = columns.map(({ name }, at) => (typed.has(name) ? 'NULL' : cells[at]))
     const isSmall = (await stat(path)).size <= CHECKED_BYTES
     return typedTable(connection, {
-      ...{ view, misfits, cells, typed, from: `FROM ${reader}`, onlyDates: true },
+      view,
+      misfits,
+      cells,
+      typed,
+      from: `FROM ${reader}`,
+      onlyDates: true,
       names: columns.map(({ name }) => name),
       rows: await rowsOf(
         connection,

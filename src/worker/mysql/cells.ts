@@ -42,7 +42,9 @@ export function toColumn(field: FieldPacket): ColumnMeta {
   const dataTypeName = (isBinary && binaryTypeNames[columnType]) || typeNames[columnType] || ''
   const isAlias = orgName !== undefined && orgName !== '' && orgName !== name
   return {
-    ...{ name, dataTypeID: columnType, dataTypeName },
+    name,
+    dataTypeID: columnType,
+    dataTypeName,
     ...(isAlias && { sourceName: orgName }),
   }
 }

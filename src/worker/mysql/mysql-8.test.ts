@@ -81,8 +81,12 @@ function play(client: Connection): void {
   const packets = client as unknown as { sequenceId: number; stream: Socket }
   packets.stream.once('data', () => (packets.sequenceId = 0)) // the login is over
   client.serverHandshake({
-    ...{ protocolVersion: 10, serverVersion: '8.0.36', connectionId: 7, statusFlags: 2 },
-    ...{ characterSet: 45, capabilityFlags: 0xffffff ^ 0x800 },
+    protocolVersion: 10,
+    serverVersion: '8.0.36',
+    connectionId: 7,
+    statusFlags: 2,
+    characterSet: 45,
+    capabilityFlags: 0xffffff ^ 0x800,
   })
   const answer = (sql: string) => {
     asked.push(sql)
@@ -104,8 +108,17 @@ function play(client: Connection): void {
 /** As the client's own server wants it: records, and columns of plain text. */
 function table(rows: unknown[][]): [object[], object[]] {
   const columns = (rows[0] ?? ['']).map((_, index) => ({
-    ...{ catalog: 'def', schema: '', table: '', orgTable: '', name: `c${index}`, orgName: '' },
-    ...{ characterSet: 45, columnLength: 1_000, columnType: 253, flags: 0, decimals: 0 },
+    catalog: 'def',
+    schema: '',
+    table: '',
+    orgTable: '',
+    name: `c${index}`,
+    orgName: '',
+    characterSet: 45,
+    columnLength: 1_000,
+    columnType: 253,
+    flags: 0,
+    decimals: 0,
   }))
   return [rows.map((row) => Object.fromEntries(row.map((cell, at) => [`c${at}`, cell]))), columns]
 }

@@ -102,7 +102,12 @@ describe('reading', () => {
     const filePath = join(tmpdir(), `${database}-floats.sql`)
     const sql = `SELECT *\nFROM \`${database}\`.\`points\`\nWHERE \`id\` < $1`
     await worker.ask('exportQuery', {
-      ...{ sql, params: [9], isOfTable: true, format: 'sql', filePath, targetTable: 'copies' },
+      sql,
+      params: [9],
+      isOfTable: true,
+      format: 'sql',
+      filePath,
+      targetTable: 'copies',
     })
     const file = readFileSync(filePath, 'utf8')
     expect(file).toContain('VALUES (1, 52.520008, 0.1, 5.1);')
@@ -234,7 +239,9 @@ describe('reading', () => {
     const script = `UPDATE items SET name = ';'; SELECT id FROM items; SELECT name FROM items LIMIT 1`
     expect(await worker.query(script)).toMatchObject({ rows: [[';']], command: 'SELECT' })
     expect(await worker.query('UPDATE items SET name = 1')).toMatchObject({
-      ...{ columns: [], rowCount: 3, command: 'UPDATE' },
+      columns: [],
+      rowCount: 3,
+      command: 'UPDATE',
     })
     await expect(worker.query('DELETE FROM items; SELECT nope')).rejects.toThrow('nope')
     expect(await worker.query('SELECT * FROM items; -- end')).toMatchObject({ rowCount: 0 })
@@ -293,8 +300,12 @@ describe('cancelling', () => {
     const other = createMysqlServer((client) => {
       const beginAnew = () => Object.assign(client, { sequenceId: 0 }) // the library forgets to
       client.serverHandshake({
-        ...{ protocolVersion: 10, serverVersion: '8.0.0', connectionId: 1, statusFlags: 2 },
-        ...{ characterSet: 45, capabilityFlags: 0xff_f7_ff },
+        protocolVersion: 10,
+        serverVersion: '8.0.0',
+        connectionId: 1,
+        statusFlags: 2,
+        characterSet: 45,
+        capabilityFlags: 0xff_f7_ff,
         authCallback: (_: unknown, accept: () => void) => {
           accept()
           beginAnew()
@@ -689,7 +700,8 @@ describe('saving edits', () => {
   const commit = (...updates: { sql: string; params?: unknown[]; kind?: 'insert' }[]) =>
     worker.ask('commitEditBatch', { connectionGen, updates })
   const rename = (id: number, name = 'new') => ({
-    ...{ sql: 'UPDATE items SET name = $2 WHERE id = $1', params: [id, name] },
+    sql: 'UPDATE items SET name = $2 WHERE id = $1',
+    params: [id, name],
   })
 
   test('keeps all of them or, with conflicts, none', async () => {
@@ -711,7 +723,8 @@ describe('saving edits', () => {
     await worker.query(`SET sql_mode = 'ANSI_QUOTES'`)
     const insert = (columns: string, ...params: unknown[]) => ({
       sql: `INSERT INTO old (${columns}) VALUES ($1, $2)`,
-      ...{ params, kind: 'insert' as const },
+      params,
+      kind: 'insert' as const,
     })
     await expect(commit(rename(1, 'far too long for its column'))).rejects.toThrow('Data too long')
     await expect(commit(insert('id, n', 1, 'abc'))).rejects.toThrow('Incorrect integer value')
@@ -790,6 +803,9 @@ test('the structure lists what belongs to the user', async () => {
   ])
   expect(info.triggers).toEqual([{ schema, table: 'orders', name: 'tidy' }])
   expect(await introspect({ objects: false, columnSchemas: ['nowhere'] })).toMatchObject({
-    ...{ schemas: [], tables: [], columns: [], triggers: [] },
+    schemas: [],
+    tables: [],
+    columns: [],
+    triggers: [],
   })
 })

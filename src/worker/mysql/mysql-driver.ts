@@ -117,7 +117,8 @@ export class MysqlDriver implements SqlEngineDriver {
         const isLast = index === statements.length - 1
         const { sql, withNames } = await withRowCount(primary, statement)
         const read = await readBounded(connection, primary, sql, isScript ? undefined : params, {
-          ...{ maxRows, maxBytes },
+          maxRows,
+          maxBytes,
           onRows: isLast ? onRows : undefined,
         })
         result = { ...read, columns: withNames(read.columns) }
@@ -136,7 +137,8 @@ export class MysqlDriver implements SqlEngineDriver {
       ...result,
       ...(notices.length > 0 && { notices }),
       ...(!primary.backslashEscapes && { backslashEscapes: false }),
-      ...{ durationMs: performance.now() - startedAt, txnState: primary.txnState },
+      durationMs: performance.now() - startedAt,
+      txnState: primary.txnState,
     }
   }
 

@@ -47,7 +47,9 @@ test('asks the nodes in turn, and checks the certificate of each for its own nam
   const cluster = await startOpenSearch([], { tls })
   const driver = new OpenSearchDriver()
   await driver.connect({
-    ...{ ...cluster.config, host: 'localhost', opensearch: { nodes: [cluster.secondNode] } },
+    ...cluster.config,
+    host: 'localhost',
+    opensearch: { nodes: [cluster.secondNode] },
     tls: { mode: 'verify-full', ca: `${ofLocalhost}\n${ofAddress}` },
   })
   for (const _ of [1, 2]) await driver.request({ method: 'GET', path: '/' })
@@ -130,7 +132,9 @@ test('signs requests for AWS, whose serverless service answers only for its inde
   const driver = new OpenSearchDriver()
   const opensearch: OpenSearchOptions = {
     ...({ auth: 'sigv4', awsRegion: 'us-east-1', awsService: 'aoss' } as const),
-    ...{ awsAccessKeyId: 'AKIDEXAMPLE', awsSecretAccessKey: secret, awsSessionToken: 'token' },
+    awsAccessKeyId: 'AKIDEXAMPLE',
+    awsSecretAccessKey: secret,
+    awsSessionToken: 'token',
   }
   await driver.connect({ ...cluster.config, opensearch })
   expect(await driver.overview()).toMatchObject({ version: 'serverless', indices: [{}] })
@@ -212,7 +216,9 @@ test('reaches the worker: tests a connection, reads the cluster, and survives a 
     expect(info).toMatchObject({ clusterName: 'test', health: 'yellow', nodes: 2 })
     const refused = await worker.post({ kind: 'osSearch', id: 's', index: 'econnreset', body: '' })
     expect(refused).toEqual({
-      ...{ kind: 'error', id: 's', message: `index_not_found_exception: [x] Reason: ${reason}` },
+      kind: 'error',
+      id: 's',
+      message: `index_not_found_exception: [x] Reason: ${reason}`,
       info: { status: 404, name: 'ResponseError' }, // and not that the connection is lost
     })
     await expect(worker.ask('osDeleteIndex', { name: 'logs-*' })).rejects.toThrow('wildcards')

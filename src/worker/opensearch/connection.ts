@@ -52,7 +52,10 @@ export class OpenSearchConnection {
     try {
       const version = await readVersion(client, isServerless, signal)
       this.#session = {
-        ...{ client, version, isServerless, readOnly: config.readOnly },
+        client,
+        version,
+        isServerless,
+        readOnly: config.readOnly,
         timeoutMs: timeoutMs > 0 ? timeoutMs : DEFAULT_TIMEOUT_MS,
         cursors: new Set(),
       }

@@ -94,7 +94,9 @@ async function searchEach(
 
 function statsOf({ field, type, path }: Plan & { path: string }, answer: unknown): OsFieldStats {
   const facts = {
-    ...{ field, type, isTime: type === 'date' || type === 'date_nanos' },
+    field,
+    type,
+    isTime: type === 'date' || type === 'date_nanos',
     aggField: path === field ? null : path,
   }
   const { error, aggregations } = isRecord(answer) ? answer : {}

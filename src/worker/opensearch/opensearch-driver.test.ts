@@ -22,8 +22,12 @@ test('the overview counts nothing for a closed index', async () => {
   const { driver } = await open([reply(/_cat\/indices/, rows)])
   const { indices, ...cluster } = await driver.overview()
   expect(cluster).toEqual({
-    ...{ clusterName: 'test', distribution: 'opensearch', version: '2.4.1' },
-    ...{ health: 'yellow', nodes: 2, refusals: {} },
+    clusterName: 'test',
+    distribution: 'opensearch',
+    version: '2.4.1',
+    health: 'yellow',
+    nodes: 2,
+    refusals: {},
   })
   const old = { health: 'green', uuid: 'uuid-of-old', primaries: 1, replicas: 1 }
   const counts = { docsCount: 0, docsDeleted: 0, storeBytes: 0 }
@@ -64,7 +68,8 @@ test.each<[string, string[], PreparedAnswer[]]>([
   const { indices, ...cluster } = await driver.overview()
   expect(indices.map(({ index, isNameOnly }) => isNameOnly && index)).toEqual(names)
   expect(cluster).toMatchObject({
-    ...{ health: 'unknown', version: 'unknown' },
+    health: 'unknown',
+    version: 'unknown',
     refusals: {
       health: expect.stringContaining('[cluster:monitor/health]') as string,
       indices: expect.stringContaining('[indices:monitor/settings/get]') as string,
@@ -122,14 +127,23 @@ test('a search keeps what its body says, and every digit', async () => {
     ],
   ])
   expect(await driver.search({ ...page, body: ' ' })).toEqual({
-    ...{ total: 10_000, totalRelation: 'gte', took: expect.any(Number) as number },
+    total: 10_000,
+    totalRelation: 'gte',
+    took: expect.any(Number) as number,
     hits: [
       {
-        ...{ index: 'logs', id: '1', score: null, source: { b: '9007199254740993', a: 1 } },
-        ...{ sort: ['1700719940000000001', 'x'], routing: 'r', seqNo: 7, primaryTerm: 1 },
+        index: 'logs',
+        id: '1',
+        score: null,
+        source: { b: '9007199254740993', a: 1 },
+        sort: ['1700719940000000001', 'x'],
+        routing: 'r',
+        seqNo: 7,
+        primaryTerm: 1,
       },
     ],
-    ...{ aggregations: null, fields: ['a', 'b'] },
+    aggregations: null,
+    fields: ['a', 'b'],
   })
   const own = { size: 50, track_total_hits: true, seq_no_primary_term: true }
   expect(sent(/_search/)).toEqual({ query: { match_all: {} }, ...own })

@@ -43,7 +43,8 @@ export async function sendRawRequest(
     }
     const isChanged = answer.hadBigInts || (answer.isJson && losesDecimals(answer.text))
     return {
-      ...{ status, body },
+      status,
+      body,
       ...(isChanged && { rawBody: answer.text }),
       durationMs: durationMs(),
     }

@@ -44,7 +44,10 @@ test('ClickHouse', () => {
 test('MySQL', () => {
   const a = { table_name: 'a', access_type: 'ALL', rows_examined_per_scan: 1000 }
   const b = {
-    ...{ table_name: 'b', access_type: 'ref', key: 'by_a', attached_condition: '(b.n > 1)' },
+    table_name: 'b',
+    access_type: 'ref',
+    key: 'by_a',
+    attached_condition: '(b.n > 1)',
     cost_info: { prefix_cost: '12.50' },
   }
   const nested_loop = [{ table: a }, { table: b }]

@@ -60,7 +60,8 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     expect(await apply(['CREATE TABLE u ()', unique, 'CREATE TABLE v ()'])).toEqual({
       executed: 0,
       error: {
-        ...{ index: 1, statement: unique },
+        index: 1,
+        statement: unique,
         message:
           'could not create unique index "t_a_key" — Key (a)=(1) is duplicated. Nothing was changed.',
       },

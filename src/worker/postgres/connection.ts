@@ -179,7 +179,10 @@ export class PostgresConnection {
       for (const session of sessions) await this.#runBootstrapSql(session, pooling)
       await Promise.all(sessions.map((session) => this.#applyTimeout(session)))
       this.#sessions = {
-        ...{ primary, aux, usesTls, pooling },
+        primary,
+        aux,
+        usesTls,
+        pooling,
         auxRefusedAt: aux ? undefined : Date.now(),
         primaryTurns: new Turns(),
         isSideJobOnPrimary: false,

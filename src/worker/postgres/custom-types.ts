@@ -37,7 +37,8 @@ export class CustomTypes {
       if (!type) return column
       const { name, noEquality, rowFields } = type
       return {
-        ...{ ...column, dataTypeName: name },
+        ...column,
+        dataTypeName: name,
         ...(noEquality && { noEquality: true }),
         ...(rowFields && { rowFields }),
       }

@@ -68,7 +68,9 @@ test('a connect waits for little but its two logins, and the structure for few a
 test('a cancel that takes the server a while does not end the connection', async () => {
   const limits = { idleProbeAfterMs: 15_000, probeTimeoutMs: 5_000 }
   const connection = new PostgresConnection({
-    ...{ ...limits, closeTimeoutMs: 300, cancelTimeoutMs: 500 },
+    ...limits,
+    closeTimeoutMs: 300,
+    cancelTimeoutMs: 500,
   })
   onTestFinished(() => connection.disconnect())
   const { port } = await wayTo('postgres15')

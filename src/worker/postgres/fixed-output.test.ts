@@ -41,7 +41,11 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
   const exported = async (sql: string, { isOfTable = false } = {}) => {
     const filePath = join(tmpdir(), `${database}.csv`)
     await worker.ask('exportQuery', {
-      ...{ sql, isOfTable, format: 'csv', filePath, csv: { header: false } },
+      sql,
+      isOfTable,
+      format: 'csv',
+      filePath,
+      csv: { header: false },
     })
     const text = readFileSync(filePath, 'utf8')
     rmSync(filePath)
@@ -144,7 +148,8 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
   test('the session says how it reads backslashes', async () => {
     await connect({ bootstrapSql: 'SET standard_conforming_strings = off' })
     expect(await worker.query(String.raw`SELECT 'it\'s; x'`)).toMatchObject({
-      ...{ rows: [["it's; x"]], backslashEscapes: true },
+      rows: [["it's; x"]],
+      backslashEscapes: true,
     })
     const after = await worker.query('SET standard_conforming_strings = on')
     expect(after).not.toHaveProperty('backslashEscapes')

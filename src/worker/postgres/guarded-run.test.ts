@@ -89,7 +89,8 @@ describe.each(['postgres15', 'postgres18'] as const)('on %s', (server) => {
 
   test('whoever only reads is left alone', async () => {
     expect(await worker.query('SELECT txid_current() > 0')).toMatchObject({
-      ...{ rows: [[true]], txnState: 'none' },
+      rows: [[true]],
+      txnState: 'none',
     })
     await worker.query("SET application_name = 'mine'")
     await worker.query('DECLARE held CURSOR WITH HOLD FOR SELECT id FROM orders ORDER BY id')

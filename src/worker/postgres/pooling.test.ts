@@ -79,7 +79,8 @@ describe.each(['session', 'transaction'] as const)('behind a pooler by %s', (mod
       'a Safe Run',
       () =>
         worker.ask('safeRunStart', {
-          ...{ sql: 'UPDATE goods SET id = 2 WHERE pg_sleep(600) IS NOT NULL', connectionGen },
+          sql: 'UPDATE goods SET id = 2 WHERE pg_sleep(600) IS NOT NULL',
+          connectionGen,
         }),
       () => worker.ask('cancel', {}),
     ],
@@ -110,7 +111,10 @@ describe.each(['session', 'transaction'] as const)('behind a pooler by %s', (mod
     await worker.ask('explain', { sql, analyze: true })
     await worker.ask('aiQuery', { sql })
     await worker.ask('sidebandQuery', {
-      ...{ sql, timeoutMs: 9_000, lockTimeoutMs: 500, readsTables: true },
+      sql,
+      timeoutMs: 9_000,
+      lockTimeoutMs: 500,
+      readsTables: true,
     })
     await worker.ask('exportQuery', { sql, filePath, format: 'csv' })
     expect(existsSync(filePath)).toBe(true)

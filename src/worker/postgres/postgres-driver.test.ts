@@ -519,7 +519,10 @@ describe('reads of the assistant and of comparisons', () => {
 
     await expect(
       worker.ask('compareQuery', {
-        ...{ config: { ...config, engine: 'redis' }, sql: 'SELECT 1', maxRows: 1, runId: '' },
+        config: { ...config, engine: 'redis' },
+        sql: 'SELECT 1',
+        maxRows: 1,
+        runId: '',
       }),
     ).rejects.toThrow('Compare needs a SQL connection, not redis.')
     expect(await worker.query('SELECT 1')).toMatchObject({ txnState: 'active' })

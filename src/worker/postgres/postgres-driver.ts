@@ -125,8 +125,11 @@ export class PostgresDriver implements SqlEngineDriver {
     connection.notices.take()
     const startedAt = performance.now()
     const limits = {
-      ...{ maxRows, maxBytes, onRows },
-      ...{ isOwn: internal, hasServerNames: internal && isRead },
+      maxRows,
+      maxBytes,
+      onRows,
+      isOwn: internal,
+      hasServerNames: internal && isRead,
     }
     const readRows = () => readBounded(connection, primary, sql, params, limits)
     const read = fullNames ? () => withFullNames(primary, readRows) : readRows
@@ -170,7 +173,10 @@ export class PostgresDriver implements SqlEngineDriver {
       if (isChange) await this.connection.liftTimeout(aux)
       if (timeoutMs !== undefined) {
         const limits = {
-          ...{ timeoutMs: Math.max(1, timeoutMs), lockTimeoutMs, endsAtOnce: true, isOwn: true },
+          timeoutMs: Math.max(1, timeoutMs),
+          lockTimeoutMs,
+          endsAtOnce: true,
+          isOwn: true,
           hasServerNames: !readsTables,
         }
         const result = await this.connection.readGuarded(aux, sql, params, limits)
@@ -211,8 +217,10 @@ export class PostgresDriver implements SqlEngineDriver {
       if (runner !== null) throw new Error(`${ONLY_READS_HERE} (${runner} is not allowed)`)
       if (reader === 'model') await refuseOwnFunctions(aux, sql)
       const result = await this.connection.readGuarded(aux, sql, params, {
-        ...{ timeoutMs: AI_TIMEOUT_MS, lockTimeoutMs: SIDE_LOCK_TIMEOUT_MS },
-        ...{ maxRows, rowCeiling: maxRows },
+        timeoutMs: AI_TIMEOUT_MS,
+        lockTimeoutMs: SIDE_LOCK_TIMEOUT_MS,
+        maxRows,
+        rowCeiling: maxRows,
       })
       return withSourceNames(sql, { ...result, durationMs: performance.now() - startedAt })
     }

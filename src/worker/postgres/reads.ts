@@ -58,7 +58,9 @@ export async function readBounded(
     wantedRows: rowCap + 1, // one more than the cap tells whether there are more
     batchBytes: CAPPED_BATCH_BYTES,
     whileFetching: isOwn ? await fixedOutput(session, sql) : undefined,
-    ...{ frame, endsAtOnce, hasServerNames },
+    frame,
+    endsAtOnce,
+    hasServerNames,
     finishesWrites: !session.isGuarded && !connection.config?.readOnly,
   }
   for await (const batch of batches(connection, session, sql, params, wanted)) {
@@ -146,7 +148,9 @@ export async function* streamRows(
   let columns: ColumnMeta[] | undefined
   const whileFetching = isOwn ? await fixedOutput(session, sql) : undefined
   for await (const batch of batches(connection, session, sql, params, {
-    ...{ ahead: true, whileFetching, lines },
+    ahead: true,
+    whileFetching,
+    lines,
   })) {
     const { fields, rows, written } = whole(batch)
     const isFirst = columns === undefined
@@ -177,7 +181,11 @@ async function* batches(
 ): AsyncGenerator<Batch> {
   const rewrite = whileFetching ? undefined : rewrittenOutput(session)
   const statement = session.open(sql, params, {
-    ...{ ...frame, whileFetching, rewrite, lines, hasServerNames },
+    ...frame,
+    whileFetching,
+    rewrite,
+    lines,
+    hasServerNames,
   })
   let missingRows = wantedRows
   let isAtRest = false

@@ -48,11 +48,13 @@ test.each(['postgres15', 'postgres18'] as const)(
     const filePath = join(folder, 'pets.csv')
     writeFileSync(filePath, 'name\nRex\nBello\n')
     const job = {
-      ...{ jobId: 'pets', connectionGen, filePath, schema: 'public', table: 'pets' },
-      ...{
-        format: 'csv' as const,
-        csv: { delimiter: ',', quote: '"', header: true, nullString: '' },
-      },
+      jobId: 'pets',
+      connectionGen,
+      filePath,
+      schema: 'public',
+      table: 'pets',
+      format: 'csv' as const,
+      csv: { delimiter: ',', quote: '"', header: true, nullString: '' },
       columns: [{ target: 'name', source: 0 }],
     }
     await worker.ask('importRun', { job })

@@ -201,7 +201,8 @@ export class PostgresSession {
     }
     const mayBeSent = () => this.#mayBeSent()
     const statement: Statement = new Statement(this.client, sql, params, end, {
-      ...{ ...options, mayBeSent },
+      ...options,
+      mayBeSent,
     })
     this.#openStatements.add(statement)
     return statement

@@ -41,7 +41,9 @@ test('is reached through some of its nodes, and says why not', async () => {
   await worker.ask('connect', { config })
   await fill(10)
   expect((await worker.ask('redisOverview', {})).info).toMatchObject({
-    ...{ mode: 'cluster', dbCount: 1, keyspace: [{ db: 0, keys: 10, expires: 0 }] },
+    mode: 'cluster',
+    dbCount: 1,
+    keyspace: [{ db: 0, keys: 10, expires: 0 }],
   })
   const wrong = worker.ask('connect', { config: { ...config, password: 'wrong' } })
   await expect(wrong).rejects.toThrow('WRONGPASS')
@@ -282,7 +284,8 @@ test('subscriptions do not wait for a node that is lost', async () => {
   const relay = await announceRelay()
   await worker.ask('connect', { config: redisConfig(servers.redisCluster[1]!) })
   const [set, del] = ['set', 'del'].map((name) => ({
-    ...{ channel: `__keyevent@0__:${name}`, pattern: false },
+    channel: `__keyevent@0__:${name}`,
+    pattern: false,
   }))
   await worker.ask('redisSubscribe', set!)
   relay.stop()

@@ -97,7 +97,13 @@ export function previewOf(found: FoundKeys, preview: number): RedisPatternDelete
   const { keys, capped, silentNodes } = found
   const sample = keys.slice(0, SAMPLE_KEYS)
   return {
-    ...{ matched: keys.length, deleted: 0, failed: 0, sample, capped, dryRun: true, preview },
+    matched: keys.length,
+    deleted: 0,
+    failed: 0,
+    sample,
+    capped,
+    dryRun: true,
+    preview,
     ...(silentNodes && { silentNodes }),
   }
 }

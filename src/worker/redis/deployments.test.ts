@@ -33,7 +33,8 @@ test.each<[string, ConnectionConfig, string]>([
   [
     'TLS behind another address',
     redisConfig(redisTls, {
-      ...{ host: '127.0.0.1', ssl: true },
+      host: '127.0.0.1',
+      ssl: true,
       tls: { mode: 'verify-full', ca, servername: 'localhost' },
     }),
     'standalone',
@@ -72,7 +73,8 @@ test.each<[string, ConnectionConfig, string]>([
   [
     'a cluster whose certificate bears another name',
     redisConfig(redisTls, {
-      ...{ host: `cluster://127.0.0.1:1,127.0.0.1:${redisTls.port}`, ssl: true },
+      host: `cluster://127.0.0.1:1,127.0.0.1:${redisTls.port}`,
+      ssl: true,
       tls: { mode: 'verify-full', ca },
     }),
     "does not match certificate's altnames",

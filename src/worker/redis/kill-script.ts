@@ -23,7 +23,9 @@ export async function killScript(
       const client = await openClient({
         ...clientOptions(config, endpoint, 0), // database 0 needs no SELECT, which the server would not answer now
         ...address,
-        ...{ enableReadyCheck: false, retryStrategy: null, maxRetriesPerRequest: 0 },
+        enableReadyCheck: false,
+        retryStrategy: null,
+        maxRetriesPerRequest: 0,
       })
       try {
         return await send(client, command)

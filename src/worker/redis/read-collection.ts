@@ -91,7 +91,8 @@ function scan<Item>(
   return readScanPage<Item>({
     count: reading.count,
     averageBytes: averageBytes(reading, total),
-    ...{ cursor, stop },
+    cursor,
+    stop,
     async read(from, size) {
       const words: Command = [command, key, from, ...pattern, 'COUNT', size]
       const [next, reply] = asList(await send(client, words))

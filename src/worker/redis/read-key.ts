@@ -76,7 +76,14 @@ export async function readKey(
   const details = type === 'none' ? undefined : await readDetails(client, key, isFirstPage)
   const memoryBytes = details?.memoryBytes ?? null
   const read = await readers[type]({
-    ...{ client, key, cursor, count, match, reverse, memoryBytes, stop },
+    client,
+    key,
+    cursor,
+    count,
+    match,
+    reverse,
+    memoryBytes,
+    stop,
   })
   return {
     key: wireKey,

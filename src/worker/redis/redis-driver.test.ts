@@ -80,11 +80,20 @@ test('reads every type, with bytes that are no text, and finds the keys again by
     },
   })
   expect(await getKey('text')).toMatchObject({
-    ...{ type: 'string', encoding: 'embstr', memoryBytes: expect.any(Number) as number },
-    ...{ ttlMs: expect.any(Number) as number, idleSeconds: about(0), freq: null, nextCursor: null },
+    type: 'string',
+    encoding: 'embstr',
+    memoryBytes: expect.any(Number) as number,
+    ttlMs: expect.any(Number) as number,
+    idleSeconds: about(0),
+    freq: null,
+    nextCursor: null,
   })
   expect(await getKey('gone')).toEqual({
-    ...{ key: 'gone', type: 'none', ttlMs: null, value: null, nextCursor: null },
+    key: 'gone',
+    type: 'none',
+    ttlMs: null,
+    value: null,
+    nextCursor: null,
   })
 })
 
@@ -177,7 +186,8 @@ test('of what is large only a part is read', async () => {
   expect((await getKey('whole')).value).toBe(mebibyte)
   await redis.append('whole', 'x')
   expect((await getKey('whole')).value).toEqual({
-    ...{ truncated: true, sizeBytes: 1_048_577 },
+    truncated: true,
+    sizeBytes: 1_048_577,
     error: 'value too large (1.0 MiB); not fetched (limit 1.0 MiB)',
     preview: { $text: 'é'.repeat(32_768), $bytes: 1_048_577, $truncated: true },
   })
@@ -188,7 +198,9 @@ test('of what is large only a part is read', async () => {
   const page = await getKey('list')
   expect(page).toMatchObject({ nextCursor: '64', byteCapped: true })
   expect((page.value as { items: unknown[] }).items[63]).toEqual({
-    ...{ $text: '3'.repeat(65_536), $bytes: 1_048_576, $truncated: true },
+    $text: '3'.repeat(65_536),
+    $bytes: 1_048_576,
+    $truncated: true,
   })
   expect((await getKey('list', { cursor: '64' })).value).toMatchObject({ offset: 64, total: 70 })
 })

@@ -121,7 +121,9 @@ function valueChange(op: ValueOp, ownValue: Word): ValueChange {
     case 'hashSet': {
       const { field, value } = op
       return {
-        ...{ type: 'hash', current: ['HGET', field], commands: [['HSET', field, value]] },
+        type: 'hash',
+        current: ['HGET', field],
+        commands: [['HSET', field, value]],
         keepExpiry: { from: field, to: field },
       }
     }
@@ -130,7 +132,8 @@ function valueChange(op: ValueOp, ownValue: Word): ValueChange {
     case 'hashRename': {
       const { field, newField, value = ownValue } = op
       return {
-        ...{ type: 'hash', current: ['HGET', field] },
+        type: 'hash',
+        current: ['HGET', field],
         rename: { noun: 'field', from: field, to: newField, ask: 'HEXISTS' },
         commands: [
           ['HSET', newField, value],
@@ -173,7 +176,8 @@ function valueChange(op: ValueOp, ownValue: Word): ValueChange {
     case 'zsetRename': {
       const { member, newMember, score } = op
       return {
-        ...{ type: 'zset', current: ['ZSCORE', member] },
+        type: 'zset',
+        current: ['ZSCORE', member],
         rename: { noun: 'member', from: member, to: newMember, ask: 'ZSCORE' },
         commands: [
           ['ZADD', score, newMember],

@@ -602,7 +602,10 @@ test('the structure is that which SQLite sees', async () => {
   ])
   const columns = (table: string) => info.columns.filter((column) => column.table === table)
   expect(columns('items')[0]).toMatchObject({
-    ...{ name: 'id', isPrimaryKey: true, isNullable: false, hasDefault: true },
+    name: 'id',
+    isPrimaryKey: true,
+    isNullable: false,
+    hasDefault: true,
     identity: 'by default',
   })
   expect(columns('pairs')).toMatchObject([{ keyPosition: 2 }, { keyPosition: 1 }])

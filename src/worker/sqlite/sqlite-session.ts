@@ -51,8 +51,12 @@ const REPLACED =
 // A process whose channel we closed ourselves never reports 'close', and answers no more.
 const LET_GO = 'letGo'
 const fresh: ConnectionState = {
-  ...{ txnState: 'none', hasChanges: false, hasTemporary: false, survivesKill: true },
-  ...{ isSaving: false, restoreWith: [] },
+  txnState: 'none',
+  hasChanges: false,
+  hasTemporary: false,
+  survivesKill: true,
+  isSaving: false,
+  restoreWith: [],
 }
 
 export class SqliteSession {

@@ -17,7 +17,9 @@ if (question === '--help') {
 }
 if (question === 'auth') {
   const account = JSON.parse(process.env.STAND_IN_ACCOUNT ?? 'null') ?? {
-    ...{ loggedIn: true, authMethod: 'claude.ai', email: 'ann@example.org' },
+    loggedIn: true,
+    authMethod: 'claude.ai',
+    email: 'ann@example.org',
     subscriptionType: 'max',
   }
   console.log(JSON.stringify(account, null, 2))

@@ -44,7 +44,9 @@ let system = ''
 
 const home = process.env.STAND_IN_HOME ?? ''
 const account = JSON.parse(process.env.STAND_IN_ACCOUNT ?? 'null') ?? {
-  ...{ type: 'chatgpt', email: 'ann@example.org', planType: 'pro' },
+  type: 'chatgpt',
+  email: 'ann@example.org',
+  planType: 'pro',
 }
 const [newest, ...models] = listedModels()
 if (account.type === 'chatgpt') {

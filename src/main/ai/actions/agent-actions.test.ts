@@ -110,7 +110,10 @@ test('rows and the words of the database only leave where the user allows it', (
       shapeAgentActionResult(
         { ...answerTo, outcome: 'failed', ...answer },
         {
-          ...{ rowData, schema, released: ['bob@x.org'], maskRows },
+          rowData,
+          schema,
+          released: ['bob@x.org'],
+          maskRows,
           maskNames: (columns) => columns.map(({ name }) => name),
         },
       ),

@@ -33,7 +33,9 @@ export function shapeAgentActionResult(
   const columns = names.map((name, index) => {
     const pivoted = pivotedFrom[index]
     return {
-      ...{ name, dataTypeName: dataTypes[index] ?? '', sources: sources[index] ?? [] },
+      name,
+      dataTypeName: dataTypes[index] ?? '',
+      sources: sources[index] ?? [],
       ...(pivoted != null && { pivotedFrom: pivoted }),
     }
   })

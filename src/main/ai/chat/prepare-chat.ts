@@ -59,7 +59,11 @@ export function prepareChat(request: AiChatRequest, options: AiChatOptions): Cha
       }
       if (!isAgent) return buildMessages(messages, engine, schema, engineContext, memory)
       return buildAgentMessages(messages, engine, {
-        ...{ schema, context, rowData, memory, memoryTools: hasMemoryTools },
+        schema,
+        context,
+        rowData,
+        memory,
+        memoryTools: hasMemoryTools,
         changes: options.allowChanges,
       })
     },

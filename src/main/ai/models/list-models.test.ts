@@ -71,11 +71,13 @@ test('a local server is asked each time', async () => {
   const server = await startModelServer()
   server.models.splice(0, 1, 'llama', 'llama', ' ', { name: 'nameless' })
   await expect(listLocalModels(`${server.url}/chat/completions`)).resolves.toMatchObject({
-    ...{ source: 'live', models: [{ id: 'llama', vendor: 'local', tools: true, free: true }] },
+    source: 'live',
+    models: [{ id: 'llama', vendor: 'local', tools: true, free: true }],
   })
   server.stop()
   await expect(listLocalModels(server.url)).resolves.toMatchObject({
-    ...{ source: 'none', models: [] },
+    source: 'none',
+    models: [],
     error: `Could not reach the local model at ${server.url}. Is Ollama (or LM Studio) running?`,
   })
 })

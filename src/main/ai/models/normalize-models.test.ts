@@ -18,9 +18,18 @@ test('an entry becomes what the picker shows', () => {
   }
   expect(normalize(entry)).toEqual([
     {
-      ...{ id: 'anthropic/sonnet', name: 'Sonnet', vendor: 'anthropic', vendorName: 'Anthropic' },
-      ...{ created: 5, contextLength: 200_000, promptPrice: 3, completionPrice: 15 },
-      ...{ tools: true, vision: true, free: false, expires: Date.parse('2026-02-01') / 1_000 },
+      id: 'anthropic/sonnet',
+      name: 'Sonnet',
+      vendor: 'anthropic',
+      vendorName: 'Anthropic',
+      created: 5,
+      contextLength: 200_000,
+      promptPrice: 3,
+      completionPrice: 15,
+      tools: true,
+      vision: true,
+      free: false,
+      expires: Date.parse('2026-02-01') / 1_000,
     },
   ])
 })

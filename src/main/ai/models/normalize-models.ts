@@ -41,8 +41,17 @@ export function normalizeLocalModels(body: unknown): AiModelSchema[] {
     isRecord(entry) && typeof entry.id === 'string' && entry.id.trim() ? [entry.id] : [],
   )
   return [...new Set(ids)].map((id) => ({
-    ...{ id, name: id, vendor: 'local', vendorName: 'Local', created: 0, contextLength: null },
-    ...{ promptPrice: null, completionPrice: null, tools: true, vision: false, free: true },
+    id,
+    name: id,
+    vendor: 'local',
+    vendorName: 'Local',
+    created: 0,
+    contextLength: null,
+    promptPrice: null,
+    completionPrice: null,
+    tools: true,
+    vision: false,
+    free: true,
     expires: null,
   }))
 }

@@ -6,7 +6,12 @@ import { buildAgentMessages, buildMessages, buildTaskMessages } from './build-me
 import { compactSchema } from './compact-schema'
 
 const column = (table: string, name: string, ordinal: number, more = {}) => ({
-  ...{ schema: 'public', table, name, ordinal, dataType: 'int', ...more },
+  schema: 'public',
+  table,
+  name,
+  ordinal,
+  dataType: 'int',
+  ...more,
 })
 const table = (name: string) =>
   ({ schema: 'public', name, kind: 'table', rowCountEstimate: null }) as const
@@ -26,8 +31,12 @@ const shop = SchemaInfo.parse({
   ],
   foreignKeys: [
     {
-      ...{ schema: 'public', table: 'orders', column: 'buyer' },
-      ...{ refSchema: 'public', refTable: 'people', refColumn: 'id' },
+      schema: 'public',
+      table: 'orders',
+      column: 'buyer',
+      refSchema: 'public',
+      refTable: 'people',
+      refColumn: 'id',
     },
   ],
   indexes: [index],
@@ -71,8 +80,12 @@ test('a chat knows the schema, the engine and the notes, or says nothing of them
 
 test('an agent is told what it may do and see', () => {
   const all = buildAgentMessages([question], 'mysql', {
-    ...{ schema: shop, context: 'SELECT 1', rowData: true, changes: true },
-    ...{ memory: notes, memoryTools: true },
+    schema: shop,
+    context: 'SELECT 1',
+    rowData: true,
+    changes: true,
+    memory: notes,
+    memoryTools: true,
   })
   const told = systemOf(all)
   for (const part of ['MySQL/MariaDB', 'query_database', 'remember:', notes, compactShop]) {
@@ -81,8 +94,12 @@ test('an agent is told what it may do and see', () => {
   expect(told.endsWith('\n\n--- CURRENT TAB ---\nSELECT 1')).toBe(true)
   const little = systemOf(
     buildAgentMessages([question], 'mysql', {
-      ...{ schema: null, context: '  ', rowData: false, changes: false },
-      ...{ memory: null, memoryTools: false },
+      schema: null,
+      context: '  ',
+      rowData: false,
+      changes: false,
+      memory: null,
+      memoryTools: false,
     }),
   )
   for (const part of ['query_database', 'remember', '--- SCHEMA', '--- CURRENT']) {

@@ -48,7 +48,8 @@ export function buildAgentMessages(
     flavour: sqlFlavour(engine),
     ddl: schema ? compactSchema(schema) : undefined,
     context: context?.trim() ? context : undefined,
-    ...{ rowData, changes },
+    rowData,
+    changes,
     memory: memory ?? undefined,
     memoryTools,
   })

@@ -173,12 +173,14 @@ test('OpenSearch answers the first fifty hits or rows, or why they are too much'
   const search = JSON.parse(await ask('os_search', { index: 'logs', body: '{}' }))
   expect(callWorker.mock.lastCall![0]).toMatchObject({ kind: 'osSearch', index: 'logs', size: 50 })
   expect(search).toMatchObject({
-    ...{ error: 'tool result exceeded byte cap', truncated: true },
+    error: 'tool result exceeded byte cap',
+    truncated: true,
     preview: expect.stringMatching(/^.{512}$/),
   })
 
   const found = {
-    ...{ ...hit(''), source: { level: 'warn', email: 'ada@x.org' } },
+    ...hit(''),
+    source: { level: 'warn', email: 'ada@x.org' },
     sort: ['hunter2', 3],
   }
   callWorker.mockResolvedValueOnce({ result: { total: 1, took: 2, hits: [found], fields: [] } })
@@ -200,7 +202,8 @@ test('OpenSearch answers the first fifty hits or rows, or why they are too much'
   const counted = await ask('os_search', { index: 'logs', body: JSON.stringify({ size: 0, aggs }) })
   expect(JSON.parse(counted).aggregations.level.buckets).toMatchObject([
     {
-      ...{ key: 'warn', doc_count: 3 },
+      key: 'warn',
+      doc_count: 3,
       who: { buckets: [{ key: 'a•••@x.org', latest: { value: '•••• 4567' } }] },
     },
   ])

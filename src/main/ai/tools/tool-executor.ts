@@ -146,7 +146,10 @@ export function createAiToolExecutor({ session, settings }: Parts): AiToolExecut
     }))
     const shown = maskSortValues(body, told, mask)
     return capAiToolJson({
-      ...{ total, took, hits: mask('', shown), fields },
+      total,
+      took,
+      hits: mask('', shown),
+      fields,
       ...(aggregations != null && { aggregations: maskAggregations(body, aggregations, mask) }),
     })
   }

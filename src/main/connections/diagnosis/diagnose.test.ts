@@ -252,7 +252,10 @@ test.each([
 ])('TLS that the server insists on: %s', (message) => {
   const error = Object.assign(new Error(message), { code: '28000' })
   const { field, detail, fixes } = diagnose({
-    ...{ error, config: connection({ user: 'ann' }), ssh: undefined, forwardError: undefined },
+    error,
+    config: connection({ user: 'ann' }),
+    ssh: undefined,
+    forwardError: undefined,
   })
   expect(field).toBe('ssl')
   expect(detail).toContain('10.1.2.3')
@@ -262,7 +265,9 @@ test.each([
 test('the page gets the diagnosis in the message, and no secret with it', async () => {
   const ssh = ConnectionSshConfig.parse({ host: 'jump', user: 'ann', password: 'jump-secret' })
   const config = connection({
-    ...{ engine: 'redis', password: 'db-secret', host: 'sentinel://s3ntinel@h1,h2/master' },
+    engine: 'redis',
+    password: 'db-secret',
+    host: 'sentinel://s3ntinel@h1,h2/master',
   })
   const error = new Error('WRONGPASS for db-secret and jump-secret at sentinel://s3ntinel@h1')
   const { message } = await diagnosedError({ error, config, ssh, forwardError: undefined })

@@ -19,7 +19,9 @@ const service = new McpService({
   dataFolder: userDataDir,
   createHandler: () =>
     createMcpHandler({
-      ...{ version: '1', instructions: '', tools: [{ name: 'who' } as McpTool] },
+      version: '1',
+      instructions: '',
+      tools: [{ name: 'who' } as McpTool],
       callTool: async (_name, _args, { client }) => textResult(client),
     }),
   log: () => {},
@@ -54,7 +56,8 @@ const initialize = { jsonrpc: '2.0', id: 1, method: 'initialize', params }
 const who = { jsonrpc: '2.0', id: 'a', method: 'tools/call', params: { name: 'who' } }
 const notification = { jsonrpc: '2.0', method: 'notifications/initialized' }
 const failure = (message: string, id: unknown = 'a') => ({
-  ...{ jsonrpc: '2.0', id },
+  jsonrpc: '2.0',
+  id,
   error: { code: -32_000, message: expect.stringContaining(message) },
 })
 

@@ -98,7 +98,11 @@ function post(
   headers: Record<string, string> = {},
 ): Promise<Answer> {
   const options = {
-    ...{ host: '127.0.0.1', port, path: '/mcp', method: 'POST', agent: false },
+    host: '127.0.0.1',
+    port,
+    path: '/mcp',
+    method: 'POST',
+    agent: false,
     headers: {
       Authorization: `Bearer ${token}`,
       'Content-Type': 'application/json',

@@ -15,7 +15,9 @@ function proposeOne() {
   })
   const action = { requestId: 'r', callId: 'c', result, approved: () => user.approved, withdraw }
   const proposals = createProposals({
-    ...{ start: () => ({ ok: true, action }), scrub: (_id, text) => text, expiryMs: 20 },
+    start: () => ({ ok: true, action }),
+    scrub: (_id, text) => text,
+    expiryMs: 20,
   })
   const about = { client: 'Editor', connectionId: 'a', connectionName: 'A', args: {} }
   const created = proposals.create({ kind: 'change', ...about })

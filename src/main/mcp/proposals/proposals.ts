@@ -80,7 +80,11 @@ export function createProposals({ start, scrub, expiryMs = EXPIRY_MS }: Proposal
       const { action } = started
       const { kind, connectionId, args } = request
       const proposal: Proposal = {
-        ...{ id: randomUUID(), kind, connectionId, args, action },
+        id: randomUUID(),
+        kind,
+        connectionId,
+        args,
+        action,
         answered: action.result.then((answer) => settle(proposal, answer)),
         // Repeated, since a proposal that is being carried out stays, and waits for the user anew if that fails.
         expiry: setInterval(() => takeBack(proposal, EXPIRED), expiryMs).unref(),
@@ -114,7 +118,9 @@ export function createProposals({ start, scrub, expiryMs = EXPIRY_MS }: Proposal
     clearInterval(proposal.expiry)
     const { kind, connectionId, args, withdrawal, action } = proposal
     const outcome = proposalOutcome(answer, {
-      ...{ kind, withdrawal, wasApproved: action.approved() },
+      kind,
+      withdrawal,
+      wasApproved: action.approved(),
       scrub: (text) => scrub(connectionId, text, releasedTexts(args)),
     })
     proposal.outcome = { ...outcome, at: Date.now() }

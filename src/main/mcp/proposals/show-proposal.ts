@@ -11,7 +11,9 @@ export function showProposal(
   const window = mainWindow.current
   const started = startExternalAction({
     win: window && { send: (event) => push('ketrel:ai:event', event) },
-    ...{ client, connectionId, args },
+    client,
+    connectionId,
+    args,
     engine: vault.listConnections().find(({ id }) => id === connectionId)?.engine ?? 'postgres',
     name: kind === 'change' ? 'propose_change' : 'remember',
   })

@@ -10,7 +10,9 @@ import { textResult, type McpTool } from './tool'
 const calls: (McpCall & { finish: () => void })[] = []
 const tool: Partial<McpTool> = { name: 'work' }
 const handler = createMcpHandler({
-  ...{ version: '1', instructions: '', tools: [tool as McpTool] },
+  version: '1',
+  instructions: '',
+  tools: [tool as McpTool],
   callTool: (_name, _args, call) =>
     new Promise((resolve) => {
       const finish = () => resolve(textResult(call.client))
@@ -57,7 +59,9 @@ async function send({ path = '/mcp', method = 'POST', headers = {}, body = '', s
 }
 
 const rpc = (method: string, params?: object, id: unknown = 1) => ({
-  ...{ jsonrpc: '2.0', id, method },
+  jsonrpc: '2.0',
+  id,
+  method,
   ...(params && { params }),
 })
 const work = (id?: unknown) => rpc('tools/call', { name: 'work' }, id)

@@ -82,7 +82,9 @@ export function mcpConnections({
   const { connectionMcpAccess, connectionTags } = settings.read()
   const open = session.retainedSession
   return vault.listConnections().map((saved) => ({
-    ...{ id: saved.id, name: saved.name, engine: saved.engine },
+    id: saved.id,
+    name: saved.name,
+    engine: saved.engine,
     access: effectiveAccess(connectionMcpAccess[saved.id], saved.readOnly),
     readOnly: saved.readOnly,
     production: connectionTags[saved.id] === 'prod',

@@ -3,7 +3,10 @@ import type { ConnectionConfig } from '../../../shared/connections/connection-co
 import { knownValuesOf, scrubForClient } from './scrub-for-client'
 
 const connection = {
-  ...{ user: 'ops', password: 'pass', host: 'db.corp', database: 'shop' },
+  user: 'ops',
+  password: 'pass',
+  host: 'db.corp',
+  database: 'shop',
 } as ConnectionConfig
 
 test.each([

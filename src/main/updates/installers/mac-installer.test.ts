@@ -57,7 +57,10 @@ test.each([
   }
   const scripts: string[] = []
   const installer = macInstaller({
-    ...{ pendingFolder, run, processor: 'arm64', bundle: '/Applications/Ketrel.app' },
+    pendingFolder,
+    run,
+    processor: 'arm64',
+    bundle: '/Applications/Ketrel.app',
     logPath: join(pendingFolder, 'helper.log'),
     startScript: async (script) => void scripts.push(readFileSync(script, 'utf8')),
   })

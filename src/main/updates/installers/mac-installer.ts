@@ -63,8 +63,11 @@ export function macInstaller(setup: MacSetup): Installer {
       if (!staged) throw new Error('the update is no longer staged')
       const script = join(staged.folder, 'update-helper.sh')
       const swap = {
-        ...{ pid: process.pid, oldBundle: bundle, newBundle: staged.bundle },
-        ...{ stageFolder: staged.folder, id: `${Date.now()}${randomBytes(2).toString('hex')}` },
+        pid: process.pid,
+        oldBundle: bundle,
+        newBundle: staged.bundle,
+        stageFolder: staged.folder,
+        id: `${Date.now()}${randomBytes(2).toString('hex')}`,
       }
       await writeFile(script, macHelperScript(swap), { mode: 0o700 })
       await startScript(script, logPath)

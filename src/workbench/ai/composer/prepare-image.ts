@@ -55,7 +55,10 @@ export async function prepareImage(file: File): Promise<AttachedImage> {
   return {
     id: `img-${Date.now().toString(36)}-${madeImages++}`,
     name: file.name || 'Pasted image',
-    ...{ size, width, height, dataUrl },
+    size,
+    width,
+    height,
+    dataUrl,
     ...(file.type === 'image/gif' && { firstFrameOnly: true }),
   }
 }

@@ -57,7 +57,10 @@ export function useAttachments(
   }
 
   return {
-    ...{ preparing, notices, slots, attach },
+    preparing,
+    notices,
+    slots,
+    attach,
     async choose() {
       try {
         attach(await pickImages(slots + 1)) // one more than fits says that there were too many

@@ -15,7 +15,8 @@ export async function deleteNote(connectionId: string, note: MemoryNote): Promis
     await useMemory.getState().remove(connectionId, note.id)
   } catch (error) {
     toasts.push({
-      ...{ tone: 'warn', title: 'The note was not deleted' },
+      tone: 'warn',
+      title: 'The note was not deleted',
       detail: errorText(error),
       actions: [],
     })
@@ -35,7 +36,8 @@ export async function deleteNote(connectionId: string, note: MemoryNote): Promis
     toasts.dismiss(toast)
     if (answer.ok) return
     toasts.push({
-      ...{ tone: 'warn', title: 'The note was not brought back' },
+      tone: 'warn',
+      title: 'The note was not brought back',
       detail: `${answer.error} It read: ${note.text}`,
       actions: [],
     })

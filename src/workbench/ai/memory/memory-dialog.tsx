@@ -66,7 +66,12 @@ function Memory({ connectionId, name }: { connectionId: string; name: string }) 
         </DialogDescription>
       </DialogHeader>
       <UseSwitch connectionId={connectionId} />
-      <AddForm {...{ connectionId, draft, setDraft }} isFull={notes.length >= MEMORY_MAX_NOTES} />
+      <AddForm
+        connectionId={connectionId}
+        draft={draft}
+        setDraft={setDraft}
+        isFull={notes.length >= MEMORY_MAX_NOTES}
+      />
       {notes.length > SEARCH_FROM && (
         <SidebarSearch value={query} onChange={setQuery} placeholder="Search notes" />
       )}
@@ -79,7 +84,12 @@ function Memory({ connectionId, name }: { connectionId: string; name: string }) 
           </Hint>
         </div>
       ) : (
-        <NoteList {...{ connectionId, editingId, setEditingId }} notes={found} />
+        <NoteList
+          connectionId={connectionId}
+          editingId={editingId}
+          setEditingId={setEditingId}
+          notes={found}
+        />
       )}
       <Hint>
         {notes.length} of {MEMORY_MAX_NOTES} notes. Passwords and keys are never kept.

@@ -6,9 +6,12 @@ import { agentTraits, storedOption } from './agent-traits'
 import { stubModel } from './stub-model'
 
 const select = (id: string, labels: string[], chosen: string): SelectDescriptor => ({
-  ...{ id, label: id, type: 'select' },
+  id,
+  label: id,
+  type: 'select',
   options: labels.map((label) => ({
-    ...{ id: label.toLowerCase(), label },
+    id: label.toLowerCase(),
+    label,
     ...(label === chosen && { isDefault: true }),
   })),
 })

@@ -23,8 +23,17 @@ const models = [
 /** The list in short: ids, headings, and "> …" for a fold. */
 function list(input: Partial<PickerInput>): string[] {
   const items = buildPickerItems({
-    ...{ provider: 'openrouter', models, query: '', tab: START_TAB, openGroups: new Set() },
-    ...{ visionOnly: false, favorites: [], recents: [], currentId: '', now: NOW, ...input },
+    provider: 'openrouter',
+    models,
+    query: '',
+    tab: START_TAB,
+    openGroups: new Set(),
+    visionOnly: false,
+    favorites: [],
+    recents: [],
+    currentId: '',
+    now: NOW,
+    ...input,
   })
   expect(new Set(items.map(({ key }) => key)).size).toBe(items.length)
   return items.map((item) => {

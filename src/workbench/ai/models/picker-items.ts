@@ -109,7 +109,10 @@ function agentItems(input: PickerInput, models: readonly AiModelSchema[]): Picke
   const current = models.filter(({ isLegacy }) => !isLegacy)
   const legacy = models.filter(({ isLegacy }) => isLegacy)
   const updates = (input.updateRequired ?? []).map(({ slug, name, minVersion }): PickerItem => ({
-    ...{ kind: 'update', key: `update:${slug}`, name, needs: minVersion },
+    kind: 'update',
+    key: `update:${slug}`,
+    name,
+    needs: minVersion,
   }))
   return [
     ...rows(current),
@@ -170,7 +173,12 @@ function legacyItems(
   if (legacy.length === 0) return []
   const isOpen = openGroups.has(group)
   const toggle: LegacyToggle = {
-    ...{ kind: 'legacy', key: `legacy:${group}`, group, label, count: legacy.length, isOpen },
+    kind: 'legacy',
+    key: `legacy:${group}`,
+    group,
+    label,
+    count: legacy.length,
+    isOpen,
   }
   return isOpen ? [toggle, ...rows(legacy)] : [toggle]
 }

@@ -7,8 +7,17 @@ export function stubModel(id: string): AiModelSchema {
   const vendor = vendorOfId(id)
   const name = vendor ? id.slice(id.indexOf('/') + 1) : ''
   return {
-    ...{ id, name: name || id, vendor, vendorName: vendorName(vendor) },
-    ...{ created: 0, contextLength: null, promptPrice: null, completionPrice: null },
-    ...{ tools: true, vision: false, free: false, expires: null }, // nothing speaks against tools
+    id,
+    name: name || id,
+    vendor,
+    vendorName: vendorName(vendor),
+    created: 0,
+    contextLength: null,
+    promptPrice: null,
+    completionPrice: null,
+    tools: true,
+    vision: false,
+    free: false,
+    expires: null, // nothing speaks against tools
   }
 }

@@ -22,8 +22,11 @@ const schema = SchemaInfo.parse({
   })),
   columns: Object.entries(tables).flatMap(([path, columns]) =>
     (columns.match(/"[^"]+"|\S+/g) ?? []).map((column, index) => ({
-      ...{ schema: named(path).schema, table: named(path).name, dataType: 'text' },
-      ...{ name: column.replaceAll('"', ''), ordinal: index + 1 },
+      schema: named(path).schema,
+      table: named(path).name,
+      dataType: 'text',
+      name: column.replaceAll('"', ''),
+      ordinal: index + 1,
     })),
   ),
   foreignKeys: [
@@ -45,7 +48,12 @@ const schema = SchemaInfo.parse({
     ['twice', 'a integer', 'TABLE(one integer)'],
     ['twice', 'a text', 'TABLE(two integer)'],
   ].map(([name, args, returns], oid) => ({
-    ...{ schema: 'public', name, kind: 'function', args, returns, oid },
+    schema: 'public',
+    name,
+    kind: 'function',
+    args,
+    returns,
+    oid,
   })),
 })
 
@@ -65,8 +73,13 @@ function complete(marked: string, more: Partial<CompletionRequest> = {}) {
   const offset = marked.indexOf('|')
   const text = marked.replace('|', '')
   return completeSql({
-    ...{ text, offset, engine: 'postgres', schema, currentSchema: 'public' },
-    ...{ snippets: BUILTIN_SNIPPETS, ...more },
+    text,
+    offset,
+    engine: 'postgres',
+    schema,
+    currentSchema: 'public',
+    snippets: BUILTIN_SNIPPETS,
+    ...more,
   })
 }
 

@@ -199,9 +199,15 @@ function completeVariable({ text, offset, engine }: CompletionRequest, typed: st
   const start = offset - typed.length
   const names = listVariables(text.slice(0, start - 1) + text.slice(offset), engine)
   return {
-    ...{ start, end: offset, schemasToLoad: [], mayBeAnyName: false },
+    start,
+    end: offset,
+    schemasToLoad: [],
+    mayBeAnyName: false,
     suggestions: names.map((name) => ({
-      ...{ label: name, kind: 'variable', insert: name, detail: 'variable' },
+      label: name,
+      kind: 'variable',
+      insert: name,
+      detail: 'variable',
     })),
   }
 }

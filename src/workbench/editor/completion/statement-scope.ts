@@ -385,7 +385,10 @@ export function placeOfCaret(
       if (tokens[next] === caret && !place) {
         const { query, clause } = frame
         place = {
-          ...{ query, clause, commonTables, mayBeNewName: mayBeNewName(frame, 'table', next) },
+          query,
+          clause,
+          commonTables,
+          mayBeNewName: mayBeNewName(frame, 'table', next),
           expects: 'table',
           startsValue: false,
           qualifier: path.slice(),

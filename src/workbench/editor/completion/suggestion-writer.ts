@@ -90,14 +90,22 @@ export function createSuggestionWriter(
       detail: [column.type, namesTables && column.table].filter(Boolean).join(' · '),
     }),
     schema: (schema: string): Suggestion => ({
-      ...{ label: schema, kind: 'schema', detail: 'schema' },
+      label: schema,
+      kind: 'schema',
+      detail: 'schema',
       insert: schema.split('.').map(name).join('.'),
     }),
     commonTable: (table: string): Suggestion => ({
-      ...{ label: table, kind: 'table', insert: name(table), detail: 'WITH' },
+      label: table,
+      kind: 'table',
+      insert: name(table),
+      detail: 'WITH',
     }),
     alias: (alias: string): Suggestion => ({
-      ...{ label: alias, kind: 'table', insert: name(alias), detail: 'table' },
+      label: alias,
+      kind: 'table',
+      insert: name(alias),
+      detail: 'table',
     }),
     join({ table, alias, condition }: Join): Suggestion {
       const path = isElsewhere(table.schema) ? [table.schema, table.name] : [table.name]
@@ -106,11 +114,15 @@ export function createSuggestionWriter(
       return { label: table.name, kind: 'table', insert, detail: `ON ${condition}` }
     },
     condition: (condition: string): Suggestion => ({
-      ...{ label: condition, kind: 'column', detail: 'foreign key' },
+      label: condition,
+      kind: 'column',
+      detail: 'foreign key',
       insert: condition.replaceAll(' AND ', ` ${asWritten('and')} `),
     }),
     keyword: (word: string): Suggestion => ({
-      ...{ label: asWritten(word), kind: 'keyword', insert: asWritten(word) },
+      label: asWritten(word),
+      kind: 'keyword',
+      insert: asWritten(word),
     }),
     type: (type: string): Suggestion => ({ label: type, kind: 'type', insert: type }),
     function(signature: string): Suggestion {
@@ -127,14 +139,20 @@ export function createSuggestionWriter(
       const needsSchema = !isQualified && isElsewhere(schema)
       const written = needsSchema ? `${name(schema)}.${name(called)}` : name(called)
       return {
-        ...{ label: needsSchema ? `${schema}.${called}` : called, kind: 'function' },
+        label: needsSchema ? `${schema}.${called}` : called,
+        kind: 'function',
         insert: `${escapeTabStops(written)}(${args ? '$0' : ''})`,
-        ...{ detail: `(${args})${returns ? ` → ${returns}` : ''}`, isSnippet: true },
+        detail: `(${args})${returns ? ` → ${returns}` : ''}`,
+        isSnippet: true,
       }
     },
     snippet: (snippet: Snippet): Suggestion => ({
-      ...{ label: snippet.prefix, kind: 'snippet', insert: snippet.body, isSnippet: true },
-      ...{ detail: snippet.name, documentation: snippet.description },
+      label: snippet.prefix,
+      kind: 'snippet',
+      insert: snippet.body,
+      isSnippet: true,
+      detail: snippet.name,
+      documentation: snippet.description,
     }),
   }
 }

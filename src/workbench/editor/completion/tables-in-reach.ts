@@ -192,7 +192,9 @@ export function tablesInReachOf(
         return [...distinct.values()].flatMap((other) => {
           const alias = freeAlias(other.name, taken)
           return conditionsBetween(other, alias, table, ref).map((condition) => ({
-            ...{ table: other, alias, condition },
+            table: other,
+            alias,
+            condition,
           }))
         })
       })

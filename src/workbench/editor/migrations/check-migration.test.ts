@@ -219,7 +219,9 @@ describe('what is found', () => {
       ],
       indexes: [
         {
-          ...{ ...orders, name: 'orders_pk', primary: true },
+          ...orders,
+          name: 'orders_pk',
+          primary: true,
           definition: 'CREATE UNIQUE INDEX orders_pk ON public.orders USING btree (id)',
         },
       ],
@@ -320,7 +322,10 @@ describe('what is found', () => {
     const linked = SchemaInfo.parse({
       schemas: [{ name: 'public' }],
       tables: ['orders', 'lines', 'notes'].map((name) => ({
-        ...{ schema: 'public', name, kind: 'table', rowCountEstimate: 1 },
+        schema: 'public',
+        name,
+        kind: 'table',
+        rowCountEstimate: 1,
       })),
       columns: [{ ...orders, name: 'id', dataType: 'integer', ordinal: 1 }],
       foreignKeys: [

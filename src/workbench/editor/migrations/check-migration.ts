@@ -186,7 +186,11 @@ function blockOf(
   })
   if (inTransaction) return statements
   const edge = (at: number, open: boolean): ParsedStatement => ({
-    ...{ text: '', start: at, end: at, codeStart: 0, number },
+    text: '',
+    start: at,
+    end: at,
+    codeStart: 0,
+    number,
     ddl: { kind: 'transaction', open },
   })
   return [edge(start, true), ...statements, edge(end, false)]

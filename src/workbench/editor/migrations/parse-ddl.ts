@@ -409,8 +409,18 @@ function tableConstraint(reader: TokenReader): TableConstraint | undefined {
     notValid ||= reader.sees('not', 'valid') || reader.sees('not', 'enforced')
   }
   return {
-    ...{ start, end: reader.end, kind, name, nameText, columns, columnsText, notNullColumn },
-    ...{ references, notValid, usingIndex, plain },
+    start,
+    end: reader.end,
+    kind,
+    name,
+    nameText,
+    columns,
+    columnsText,
+    notNullColumn,
+    references,
+    notValid,
+    usingIndex,
+    plain,
   }
 }
 

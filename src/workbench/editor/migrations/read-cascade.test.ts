@@ -79,12 +79,16 @@ test.each([
   ['ALTER TABLE orders DROP id CASCADE', []],
 ])('%s asks for no table that the search path may hide', (sql, names) => {
   const table = (schema: string, name: string) => ({
-    ...{ schema, name, kind: 'table', rowCountEstimate: null },
+    schema,
+    name,
+    kind: 'table',
+    rowCountEstimate: null,
   })
   const schema = SchemaInfo.parse({
     schemas: [{ name: 'app' }, { name: 'public' }],
     tables: [table('app', 'orders'), table('app', 'far'), table('public', 'orders')],
-    ...{ columns: [], types: [{ schema: 'app', name: 'mood', kind: 'enum' }] },
+    columns: [],
+    types: [{ schema: 'app', name: 'mood', kind: 'enum' }],
   })
   const starts = cascadeStarts(sql, parseDdl(sql), KnownTables.of(schema))
   expect(starts.map(({ name }) => name)).toEqual(names)

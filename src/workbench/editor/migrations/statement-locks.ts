@@ -52,7 +52,9 @@ export function statementLocks(statement: DdlStatement, script: ScriptContext): 
     case 'vacuumFull':
     case 'cluster':
       return statement.tables.map((table) => ({
-        ...{ table, mode: 'ACCESS EXCLUSIVE', work: 'rewrite' },
+        table,
+        mode: 'ACCESS EXCLUSIVE',
+        work: 'rewrite',
       }))
     case 'typeChange': {
       const { type, does } = statement

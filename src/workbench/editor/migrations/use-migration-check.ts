@@ -22,7 +22,10 @@ const nothing: MigrationCheck = {
 export function useMigrationCheck(sql: string): RunningCheck | undefined {
   const session = useSession(
     useShallow(({ activeConfig, connectionState, schema, settings }) => ({
-      ...{ activeConfig, connectionState, schema, settings },
+      activeConfig,
+      connectionState,
+      schema,
+      settings,
     })),
   )
   const [answers, setAnswers] = useState(0)

@@ -6,8 +6,13 @@ const [mine] = upsertSnippet([], draft, 5, () => 'a')
 
 test('a new snippet goes first, a changed one keeps its place and its age', () => {
   expect(mine).toEqual({
-    ...{ id: 'a', name: 'Mine', prefix: 'SEL', description: '', body: ' SELECT 1' },
-    ...{ createdAt: 5, updatedAt: 5 },
+    id: 'a',
+    name: 'Mine',
+    prefix: 'SEL',
+    description: '',
+    body: ' SELECT 1',
+    createdAt: 5,
+    updatedAt: 5,
   })
   const list = upsertSnippet([mine!], { ...draft, name: 'Newer' }, 6, () => 'b')
   const changed = upsertSnippet(list, { ...draft, id: 'a', name: 'Changed' }, 7, () => 'c')

@@ -12,7 +12,10 @@ export interface SnippetImport {
 
 export function exportSnippetsJson(list: readonly Snippet[]): string {
   const snippets = list.map(({ name, prefix, description, body }) => ({
-    ...{ name, prefix, description, body },
+    name,
+    prefix,
+    description,
+    body,
   }))
   return `${JSON.stringify({ ketrelSnippets: 1, snippets }, null, 2)}\n`
 }

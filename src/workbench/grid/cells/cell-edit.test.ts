@@ -81,7 +81,10 @@ test.each(['postgres', 'mysql', 'sqlite'] as const)(
     const { fillDown } = await import('./fill-down')
     const result = await loaded()
     const sources = {
-      ...{ engine, schema: store().schema, tableSchema: server.schema, tableName: 't' },
+      engine,
+      schema: store().schema,
+      tableSchema: server.schema,
+      tableName: 't',
     }
     const kinds = cellTypesOf(result.columns, sources).map(({ kind }) => kind)
     expect(kinds).toEqual(['text', ...values[engine].map(([, , kind]) => kind)])
@@ -89,7 +92,10 @@ test.each(['postgres', 'mysql', 'sqlite'] as const)(
     const rows = rowsOfTable(tab().id, result, ['id'], new Map())
     const { cellTextOf } = await import('../cell-display')
     await fillDown({
-      ...{ tab: tab(), result, rows, range: { r0: 0, r1: 1, p0: 1, p1: kinds.length - 1 } },
+      tab: tab(),
+      result,
+      rows,
+      range: { r0: 0, r1: 1, p0: 1, p1: kinds.length - 1 },
       columns: result.columns.map((col, originalIndex) => ({ col, originalIndex })),
       textAt: (row: number, col: number) => cellTextOf(rows[row]!, col),
       masking: { isHidden: () => false },
@@ -120,7 +126,10 @@ test('no cell is left out without a word, and each for its own reason', async ()
   const result = await loaded()
   const block = (r0: number, r1: number) =>
     ({
-      ...{ tab: tab(), result, anchor: { row: r0, col: 1 }, range: { r0, r1, p0: 1, p1: 3 } },
+      tab: tab(),
+      result,
+      anchor: { row: r0, col: 1 },
+      range: { r0, r1, p0: 1, p1: 3 },
       rows: rowsOfTable(tab().id, result, ['id'], store().pendingEditsByTab),
       columns: result.columns.map((col, originalIndex) => ({ col, originalIndex })),
       masking: { isHidden: (row: number, col: number) => row === 1 && col === 3 },

@@ -100,7 +100,11 @@ export function CellEditing({ grid }: { grid: GridModel }) {
       !isTypedCell(row, cell.col) && grid.masking.isHidden(row.originalIndex, cell.col)
     const initial = reading || isHidden ? '' : grid.textAt(cell.row, cell.col)
     setEdit({
-      ...{ id: ++lastOpened, cell, result, initial, reading },
+      id: ++lastOpened,
+      cell,
+      result,
+      initial,
+      reading,
       rowId: rowIdAt(grid, cell.row),
       savedRowId: keyOf(grid, row.row),
       value: type.kind === 'text' && typed !== undefined ? typed : initial,

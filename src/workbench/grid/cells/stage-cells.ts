@@ -77,7 +77,8 @@ export function stageWrites(
     const loaded = rows.filter(({ insert }) => !insert).length
     const touched = new Set(writes.map(({ row }) => row)).size
     const note = describeBulkResult({
-      ...{ verb, ...counts },
+      verb,
+      ...counts,
       loadedNote:
         alwaysNamesLoadedRows || touched >= loaded
           ? loadedRowsNote(loaded, tab.totalRowCount)

@@ -28,7 +28,10 @@ import { useActivity } from './use-activity'
 import { useWideWindow } from './use-wide-window'
 
 const NO_FILTER: SessionFilter = {
-  ...{ search: '', database: null, showsIdle: true, showsCurrent: false },
+  search: '',
+  database: null,
+  showsIdle: true,
+  showsCurrent: false,
 }
 
 export function ActivityPanel({ isShown }: ActivityPanelProps) {
@@ -70,7 +73,10 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
   }
 
   const actions: DataTableColumn<ServerSession> = {
-    ...{ key: 'actions', label: <span className="sr-only">Actions</span>, width: 106, sans: true },
+    key: 'actions',
+    label: <span className="sr-only">Actions</span>,
+    width: 106,
+    sans: true,
     render: (session) => (
       <SessionActions
         session={session}
@@ -84,7 +90,7 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
   return (
     <>
       <Strip className="gap-3 bg-background px-4">
-        <FilterFields {...{ sessions, filter }} onChange={setFilter} />
+        <FilterFields sessions={sessions} filter={filter} onChange={setFilter} />
         <span className="ml-auto min-w-0 truncate text-12 text-fg-2 tabular-nums">
           {shown.length} of {sessions.length} sessions
           {readAt && (
@@ -120,7 +126,13 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
         </Notice>
       )}
       {sessions.some(({ canSeeAll }) => !canSeeAll) && <PartialView />}
-      <LockWaits {...{ graph, chain, selected, presenting }} onSelect={select} />
+      <LockWaits
+        graph={graph}
+        chain={chain}
+        selected={selected}
+        presenting={presenting}
+        onSelect={select}
+      />
       {shown.length > 0 ? (
         <DataTable
           ariaLabel="Sessions"

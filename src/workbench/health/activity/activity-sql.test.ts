@@ -53,7 +53,10 @@ test.each(['postgres15', 'postgres18'] as const)(
     }
     expect(await names()).toEqual(['root', '-first', '--second', '---third'])
     const [idle] = filterSessions(await inDatabase(), {
-      ...{ search: 'ROOT', database, showsIdle: false, showsCurrent: false },
+      search: 'ROOT',
+      database,
+      showsIdle: false,
+      showsCurrent: false,
     })
     expect(idle).toMatchObject({ state: 'idle in transaction', canSeeAll: true })
     await root.query('ROLLBACK')

@@ -55,7 +55,10 @@ export function LockWaits({ graph, chain, selected, presenting, onSelect }: Lock
 
 const columnsFor = (presenting: boolean): readonly DataTableColumn<LockTreeRow>[] => [
   {
-    ...{ key: 'session', label: 'Session', width: 300, sans: true },
+    key: 'session',
+    label: 'Session',
+    width: 300,
+    sans: true,
     render: ({ node, depth }) => (
       <span style={{ paddingLeft: Math.min(depth, DEEPEST_INDENT) * STEP_PX }}>
         <span className="text-fg-2">{depth === 0 ? 'blocker' : 'waits:'}</span>{' '}
@@ -65,21 +68,30 @@ const columnsFor = (presenting: boolean): readonly DataTableColumn<LockTreeRow>[
     titleOf: ({ node }) => String(node.id),
   },
   {
-    ...{ key: 'user', label: 'User', width: 110 },
+    key: 'user',
+    label: 'User',
+    width: 110,
     render: ({ node }) => node.session?.user ?? node.prepared?.owner ?? '—',
   },
   {
-    ...{ key: 'state', label: 'State', width: 110, sans: true },
+    key: 'state',
+    label: 'State',
+    width: 110,
+    sans: true,
     render: ({ node }) =>
       node.session ? <StateBadge state={node.session.state} /> : node.prepared ? 'prepared' : '—',
   },
   {
-    ...{ key: 'since', label: 'For', width: 76, align: 'right' },
+    key: 'since',
+    label: 'For',
+    width: 76,
+    align: 'right',
     render: ({ node: { session, prepared } }) =>
       ageText(prepared?.ageMs ?? session?.stateMs ?? null),
   },
   {
-    ...{ key: 'query', label: 'Query' },
+    key: 'query',
+    label: 'Query',
     render: ({ node }) => queryText(node, presenting),
     titleOf: ({ node }) => queryText(node, presenting),
   },

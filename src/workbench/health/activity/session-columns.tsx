@@ -19,13 +19,17 @@ export function sessionColumns(isWide: boolean, presenting: boolean): readonly C
     width: number,
     textOf: (session: ServerSession) => string,
   ): Column => ({
-    ...{ key, label, width: isWide ? width * 1.5 : width },
+    key,
+    label,
+    width: isWide ? width * 1.5 : width,
     render: (session) => textOf(session) || '—',
     titleOf: textOf,
   })
   return [
     {
-      ...{ key: 'pid', label: 'PID', width: isWide ? 112 : 70 },
+      key: 'pid',
+      label: 'PID',
+      width: isWide ? 112 : 70,
       render: ({ pid, isCurrent }) => (
         <>
           {pid} {isCurrent && <Badge>this</Badge>}
@@ -33,7 +37,10 @@ export function sessionColumns(isWide: boolean, presenting: boolean): readonly C
       ),
     },
     {
-      ...{ key: 'state', label: 'State', width: 90, sans: true },
+      key: 'state',
+      label: 'State',
+      width: 90,
+      sans: true,
       render: ({ state }) => <StateBadge state={state} />,
     },
     textColumn('user', 'User', 76, ({ user }) => user ?? ''),
@@ -45,11 +52,15 @@ export function sessionColumns(isWide: boolean, presenting: boolean): readonly C
     textColumn('wait', 'Wait', 94, ({ waitsFor }) => waitsFor),
     textColumn('blocked', 'Blocked by', 88, ({ blockedBy }) => blockedBy.join(', ')),
     {
-      ...{ key: 'age', label: 'Age', width: 72, align: 'right' },
+      key: 'age',
+      label: 'Age',
+      width: 72,
+      align: 'right',
       render: ({ durationMs }) => ageText(durationMs),
     },
     {
-      ...{ key: 'query', label: 'Query' },
+      key: 'query',
+      label: 'Query',
       render: ({ query }) => statementLabel(presenting, redactedLine(query)) || '—',
       titleOf: ({ query }) => statementLabel(presenting, redactSqlSecrets(query)),
     },

@@ -9,7 +9,12 @@ afterEach(() => cancel.mockClear())
 
 const log = (jobId: string, text: string): AdminJobEvent => ({ jobId, type: 'log', text })
 const done = (jobId: string, message: string): AdminJobEvent => ({
-  ...{ jobId, type: 'done', ok: false, canceled: false, exitCode: 1, message },
+  jobId,
+  type: 'done',
+  ok: false,
+  canceled: false,
+  exitCode: 1,
+  message,
 })
 
 /** A job whose request is not answered yet. */

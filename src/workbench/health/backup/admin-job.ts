@@ -132,5 +132,10 @@ export function tellOutcome(
 }
 
 const NOTHING_RAN: JobEnd = {
-  ...{ jobId: '', type: 'done', ok: false, canceled: false, exitCode: null, message: null },
+  jobId: '',
+  type: 'done',
+  ok: false,
+  canceled: false,
+  exitCode: null,
+  message: null,
 }

@@ -41,8 +41,12 @@ const FORMATS: readonly { value: Options['format']; label: string }[] = [
 export function BackupDialog(dialog: JobDialogProps) {
   const follower = useAdminJob(dialog.open, describeEnd)
   const [options, setOptions] = useState<Options>({
-    ...{ format: 'custom', scope: 'all', jobs: '1' },
-    ...{ noOwner: false, noPrivileges: false, gzip: false },
+    format: 'custom',
+    scope: 'all',
+    jobs: '1',
+    noOwner: false,
+    noPrivileges: false,
+    gzip: false,
   })
   const change = (changed: Partial<Options>) => setOptions({ ...options, ...changed })
   return (
@@ -55,7 +59,10 @@ export function BackupDialog(dialog: JobDialogProps) {
       {(connection) => (
         <BackupForm
           key={databaseKey(connection)}
-          {...{ connection, follower, options, change }}
+          connection={connection}
+          follower={follower}
+          options={options}
+          change={change}
           onClose={() => dialog.onOpenChange(false)}
         />
       )}
@@ -109,7 +116,13 @@ function BackupForm({
 
   function backUp() {
     const request = {
-      ...{ database, format, scope, noOwner, noPrivileges, gzip, outputPath },
+      database,
+      format,
+      scope,
+      noOwner,
+      noPrivileges,
+      gzip,
+      outputPath,
       ...(format === 'directory' && { jobs: readJobs(options.jobs) }),
     }
     void start(async () => {

@@ -21,7 +21,10 @@ export function useBackupObjects() {
   const [schemas, setSchemas] = useState<ReadonlySet<string>>(new Set())
   const [tables, setTables] = useState<ReadonlySet<string>>(new Set())
   return {
-    ...{ scope, setScope, schemas, tables },
+    scope,
+    setScope,
+    schemas,
+    tables,
     toggleSchema: (name: string) => setSchemas(toggled(schemas, name)),
     toggleTable: (key: string) => setTables(toggled(tables, key)),
     /** Reads the schema first, or the partitions that a table got since would be missing. */

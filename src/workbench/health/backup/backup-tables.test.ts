@@ -4,7 +4,10 @@ import { relationKey } from '../../../shared/schema/relation-key'
 import { offeredTables, tablesToDump } from './backup-tables'
 
 const table = (name: string, parent?: string): SchemaTable => ({
-  ...{ schema: 's', name, kind: 'table', rowCountEstimate: null },
+  schema: 's',
+  name,
+  kind: 'table',
+  rowCountEstimate: null,
   partitionOf: parent ? { schema: 's', name: parent } : null,
 })
 

@@ -42,8 +42,12 @@ interface Options extends Pick<
 export function RestoreDialog(dialog: JobDialogProps) {
   const follower = useAdminJob(dialog.open, describeEnd)
   const [options, setOptions] = useState<Options>({
-    ...{ kind: 'archive', jobs: '1' },
-    ...{ clean: false, ifExists: false, noOwner: false, singleTransaction: false },
+    kind: 'archive',
+    jobs: '1',
+    clean: false,
+    ifExists: false,
+    noOwner: false,
+    singleTransaction: false,
   })
   const change = (changed: Partial<Options>) => setOptions({ ...options, ...changed })
   const hasEnded = follower.job.state === 'ended'
@@ -64,7 +68,10 @@ export function RestoreDialog(dialog: JobDialogProps) {
       {(connection) => (
         <RestoreForm
           key={databaseKey(connection)}
-          {...{ connection, follower, options, change }}
+          connection={connection}
+          follower={follower}
+          options={options}
+          change={change}
           onClose={() => dialog.onOpenChange(false)}
         />
       )}
@@ -274,7 +281,12 @@ function restoreRequest(options: Options, filePath: string, database: string): R
   const isArchive = kind === 'archive'
   const clean = isArchive && options.clean
   return {
-    ...{ filePath, database, kind, clean, singleTransaction, noPrivileges: false },
+    filePath,
+    database,
+    kind,
+    clean,
+    singleTransaction,
+    noPrivileges: false,
     ifExists: clean && options.ifExists,
     noOwner: isArchive && options.noOwner,
     ...(isArchive && !singleTransaction && { jobs: readJobs(options.jobs) }),

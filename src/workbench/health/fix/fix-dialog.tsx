@@ -24,7 +24,7 @@ export interface FixDialogProps extends Pick<FixRunOptions, 'onStart' | 'onEnd'>
 }
 
 export function FixDialog({ fix, onClose, ...events }: FixDialogProps) {
-  return fix && <OpenDialog {...{ fix, onClose, ...events }} />
+  return fix && <OpenDialog fix={fix} onClose={onClose} {...events} />
 }
 
 function OpenDialog({ onClose, ...options }: FixDialogProps & { fix: HealthFix }) {

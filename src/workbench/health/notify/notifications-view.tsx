@@ -283,12 +283,15 @@ function columnsOf(
   return [
     { key: 'time', label: 'time', width: 120, render: ({ timestamp }) => tailTime(timestamp) },
     {
-      ...{ key: 'channel', label: 'channel', width: 170 },
+      key: 'channel',
+      label: 'channel',
+      width: 170,
       render: ({ channel }) => channel,
       titleOf: ({ channel }) => channel,
     },
     {
-      ...{ key: 'payload', label: 'payload' },
+      key: 'payload',
+      label: 'payload',
       render: (message) => textOf(message).slice(0, LONGEST_CELL),
       titleOf: (message) => {
         const text = textOf(message)

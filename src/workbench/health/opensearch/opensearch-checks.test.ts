@@ -67,7 +67,8 @@ test.each([
 ])('the fix for a shard that %j keep away', (deciders, fix) => {
   const no = deciders.map((decider) => ({ decider, decision: 'NO', explanation: 'as it says' }))
   const explanation = explainAllocation({
-    ...{ index: 'a', unassigned_info: { reason: 'NODE_LEFT' } },
+    index: 'a',
+    unassigned_info: { reason: 'NODE_LEFT' },
     node_allocation_decisions: [{ node_name: 'n', deciders: no }],
   })
   expect(explanation?.fix ?? 'none').toContain(fix)
@@ -77,7 +78,10 @@ test.each([
 
 test('missing data is explained before missing copies, each shard once', async () => {
   const shards = ['r0', 'r0', 'r1', 'p2', 'r3', 'r4', 'p5', 'r6'].map(([prirep, shard]) => ({
-    ...{ index: 'a', shard, prirep, state: 'UNASSIGNED' },
+    index: 'a',
+    shard,
+    prirep,
+    state: 'UNASSIGNED',
   }))
   const { calls } = scriptBridge({
     'os.request': ({ path }: { path: string }) =>

@@ -5,7 +5,10 @@ import { tileState } from './health-tiles'
 
 function result(summary: string, ...found: HealthStatus[]): HealthCheckResult {
   const findings = found.map((status, at) => ({
-    ...{ id: `${summary}${at}`, status, title: `${summary} ${at}`, evidence: '' },
+    id: `${summary}${at}`,
+    status,
+    title: `${summary} ${at}`,
+    evidence: '',
   }))
   const status = (['crit', 'warn', 'unknown', 'ok'] as const).find((one) => found.includes(one))
   return { status: status ?? 'ok', summary, findings }

@@ -103,27 +103,40 @@ function whatItDoes({ id, address, name }: RedisClient): string {
 const columnsFor = (presenting: boolean): readonly DataTableColumn<RedisClient>[] => [
   { key: 'id', label: 'ID', width: 70, render: ({ id }) => id },
   {
-    ...{ key: 'address', label: 'Address', width: 170 },
+    key: 'address',
+    label: 'Address',
+    width: 170,
     render: ({ address }) => withoutAddresses(presenting, address),
     titleOf: ({ address }) => withoutAddresses(presenting, address),
   },
   {
-    ...{ key: 'name', label: 'Name', width: 120 },
+    key: 'name',
+    label: 'Name',
+    width: 120,
     render: ({ name }) => name,
     titleOf: ({ name }) => name,
   },
   { key: 'db', label: 'DB', width: 50, render: ({ db }) => db },
   {
-    ...{ key: 'age', label: 'Age', width: 80, align: 'right' },
+    key: 'age',
+    label: 'Age',
+    width: 80,
+    align: 'right',
     render: ({ ageSeconds }) => timeText(ageSeconds * 1_000),
   },
   {
-    ...{ key: 'idle', label: 'Idle', width: 80, align: 'right' },
+    key: 'idle',
+    label: 'Idle',
+    width: 80,
+    align: 'right',
     render: ({ idleSeconds }) => timeText(idleSeconds * 1_000),
   },
   { key: 'command', label: 'Last cmd', width: 110, render: ({ command }) => command },
   {
-    ...{ key: 'output', label: 'Output buf', width: 100, align: 'right' },
+    key: 'output',
+    label: 'Output buf',
+    width: 100,
+    align: 'right',
     render: ({ outputBytes }) => sizeText(outputBytes),
   },
 ]
@@ -133,7 +146,10 @@ function killColumn(
   onKill: (client: RedisClient) => void,
 ): DataTableColumn<RedisClient> {
   return {
-    ...{ key: 'kill', label: <span className="sr-only">Actions</span>, width: 64, sans: true },
+    key: 'kill',
+    label: <span className="sr-only">Actions</span>,
+    width: 64,
+    sans: true,
     render: (client) => (
       <Button
         type="button"

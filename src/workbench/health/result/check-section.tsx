@@ -28,7 +28,9 @@ export function CheckSection({ title, result, isLoading, onFix }: CheckSectionPr
           {shownError(result.findings[0]?.evidence)}
         </p>
       )}
-      {result && result.status !== 'unknown' && <Report {...{ title, result, onFix }} />}
+      {result && result.status !== 'unknown' && (
+        <Report title={title} result={result} onFix={onFix} />
+      )}
     </section>
   )
 }

@@ -34,9 +34,14 @@ export function HealthTile({ label, state, onClick }: HealthTileProps) {
       <span className="line-clamp-2 w-full font-medium wrap-anywhere tabular-nums">{summary}</span>
     </>
   )
-  if (!onClick) return <div {...{ title, className }}>{content}</div>
+  if (!onClick)
+    return (
+      <div title={title} className={className}>
+        {content}
+      </div>
+    )
   return (
-    <button type="button" {...{ title, className, onClick }}>
+    <button type="button" title={title} className={className} onClick={onClick}>
       {content}
     </button>
   )

@@ -74,7 +74,9 @@ export async function readStagedPrivileges(
 async function privilegesFrom(sql: string, params: string[]): Promise<PrivilegeRow[]> {
   const { rows } = await ipc.query.sideband(sql, params, { timeoutMs: 15_000 })
   return rows.map(([schemaName, table, kind, privileges]) => ({
-    ...{ schema: String(schemaName), table: String(table), kind: String(kind) },
+    schema: String(schemaName),
+    table: String(table),
+    kind: String(kind),
     privileges: namesOf(privileges).filter((name) =>
       (TABLE_PRIVILEGES as readonly string[]).includes(name),
     ),

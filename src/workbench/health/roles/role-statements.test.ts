@@ -10,7 +10,10 @@ import {
 } from './role-statements'
 
 const role = (change: Partial<RoleDraft> = {}, attrs = {}): RoleDraft => ({
-  ...{ name: 'ann', memberOf: [], password: null, ...change },
+  name: 'ann',
+  memberOf: [],
+  password: null,
+  ...change,
   attrs: { ...DEFAULT_ROLE_ATTRS, ...attrs },
 })
 const sql = (statements: readonly { sql: string }[]) => statements.map(({ sql }) => sql)
@@ -49,7 +52,10 @@ test.each<[string, RoleDraft, RoleDraft, string[]]>([
 
 test('only what was clicked is revoked and granted, whatever was read since', () => {
   const relation = (table: string, privileges: string[]) => ({
-    ...{ schema: 'public', table, kind: 'r', privileges },
+    schema: 'public',
+    table,
+    kind: 'r',
+    privileges,
   })
   const orders = relation('orders', ['SELECT', 'DELETE'])
   const clicked = [

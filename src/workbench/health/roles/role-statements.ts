@@ -18,8 +18,15 @@ export interface RoleAttrs {
 export type RoleFlag = Exclude<keyof RoleAttrs, 'connLimit' | 'validUntil'>
 
 export const DEFAULT_ROLE_ATTRS: RoleAttrs = {
-  ...{ login: false, superuser: false, createdb: false, createrole: false, inherit: true },
-  ...{ replication: false, bypassrls: false, connLimit: -1, validUntil: null },
+  login: false,
+  superuser: false,
+  createdb: false,
+  createrole: false,
+  inherit: true,
+  replication: false,
+  bypassrls: false,
+  connLimit: -1,
+  validUntil: null,
 }
 
 export interface RoleDraft {

@@ -39,12 +39,17 @@ interface Work {
 }
 
 const NOTHING: Work = {
-  ...{ draft: null, loadedName: null, isDropping: false },
-  ...{ staged: new Map(), relations: [] },
+  draft: null,
+  loadedName: null,
+  isDropping: false,
+  staged: new Map(),
+  relations: [],
 }
 
 const NEW_ROLE: RoleDraft = {
-  ...{ name: '', memberOf: [], password: null },
+  name: '',
+  memberOf: [],
+  password: null,
   attrs: { ...DEFAULT_ROLE_ATTRS, login: true },
 }
 
@@ -58,7 +63,11 @@ interface View {
 }
 
 const FIRST_VIEW: View = {
-  ...{ roleFilter: '', section: 'role', groupFilter: '', schema: null, tableFilter: '' },
+  roleFilter: '',
+  section: 'role',
+  groupFilter: '',
+  schema: null,
+  tableFilter: '',
 }
 
 const SUCCESS_SHOWN_MS = 10_000
@@ -133,8 +142,10 @@ export function useRolesEditor() {
       const { failed, text } = outcome
       useUpdateToasts.getState().push(
         {
-          ...{ tone: failed ? 'warn' : 'info', actions: [] },
-          ...{ title: 'Roles and privileges', detail: text },
+          tone: failed ? 'warn' : 'info',
+          actions: [],
+          title: 'Roles and privileges',
+          detail: text,
         },
         failed ? undefined : SUCCESS_SHOWN_MS,
       )
@@ -181,8 +192,17 @@ export function useRolesEditor() {
   }
 
   return {
-    ...{ isReadOnly, roles, loadError, role, statements, isApplying, outcome, load, apply },
-    ...{ work, view },
+    isReadOnly,
+    roles,
+    loadError,
+    role,
+    statements,
+    isApplying,
+    outcome,
+    load,
+    apply,
+    work,
+    view,
     changeView: (change: Partial<View>) => setView((view) => ({ ...view, ...change })),
     isChanged: isChanged && !isApplying,
     preview: previewOf(statements),

@@ -47,8 +47,13 @@ test('a server without the library says so, also when its configuration names se
 
 test('what takes most of the time, is slow or reads from disk is worth a look', () => {
   const statement = {
-    ...{ queryId: '1', query: "COPY t\n TO '/a'", calls: 5, rows: 5, hitPercent: 99 },
-    ...{ totalMs: 1_001, meanMs: 200 },
+    queryId: '1',
+    query: "COPY t\n TO '/a'",
+    calls: 5,
+    rows: 5,
+    hitPercent: 99,
+    totalMs: 1_001,
+    meanMs: 200,
   }
   const { status, summary, findings } = judgeStatements([
     { ...statement, queryId: 'a', totalMs: 60_000, meanMs: 12_000, hitPercent: 50 },

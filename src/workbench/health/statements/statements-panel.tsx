@@ -132,7 +132,8 @@ function openInEditor(sql: string): void {
 type Column = DataTableColumn<TrackedStatement>
 
 const queryColumn = (presenting: boolean): Column => ({
-  ...{ key: 'query', label: 'Query' },
+  key: 'query',
+  label: 'Query',
   render: ({ query }) => redactedLine(withoutTexts(presenting, query)),
   titleOf: ({ query }) => withoutTexts(presenting, redactSqlSecrets(query)),
 })
@@ -154,7 +155,10 @@ const COLUMNS_BEFORE_16 = [...FIGURES, actions({ plansPlaceholders: false })]
 
 function actions({ plansPlaceholders }: { plansPlaceholders: boolean }): Column {
   return {
-    ...{ key: 'actions', label: <span className="sr-only">Actions</span>, width: 172, sans: true },
+    key: 'actions',
+    label: <span className="sr-only">Actions</span>,
+    width: 172,
+    sans: true,
     render: ({ query }) => (
       <span className="flex justify-end gap-1">
         {canExplain(query, plansPlaceholders) && (

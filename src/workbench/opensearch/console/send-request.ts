@@ -36,7 +36,11 @@ export async function sendRequest(tabId: string): Promise<void> {
   patchConsole(tabId, { running: true, requestId, error: null })
   try {
     const response = await ipc.os.request({
-      ...{ method, path, timeoutMs, requestId, asText: true },
+      method,
+      path,
+      timeoutMs,
+      requestId,
+      asText: true,
       ...(body !== undefined && { body }),
     })
     if (!isCurrent()) return

@@ -33,7 +33,10 @@ async function findDocument({ index, id, routing }: DocumentPlace): Promise<Foun
   if (!answer) throw new Error('Document not found')
   const { _seq_no: seqNo, _primary_term: primaryTerm } = isRecord(answer.body) ? answer.body : {}
   return {
-    ...{ index, id, routing, text: `${sourceText(answer)}\n` },
+    index,
+    id,
+    routing,
+    text: `${sourceText(answer)}\n`,
     ...(typeof seqNo === 'number' && typeof primaryTerm === 'number' && { seqNo, primaryTerm }),
   }
 }

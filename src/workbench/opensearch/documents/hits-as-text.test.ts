@@ -27,10 +27,13 @@ test('in presentation mode, copies hold no more than the screen shows', () => {
   )
   expect(JSON.parse(hitsToJson([hit], masking(true)))).toEqual([
     {
-      ...{ _index: 'users', _id: 'a•••@x.org', _score: null },
+      _index: 'users',
+      _id: 'a•••@x.org',
+      _score: null,
       _source: {
         user: { password: '•••', mails: ['a•••@x.org', 'b•••@y.org'] },
-        ...{ contact: '•••• 1820', factor: 1713.4285714 },
+        contact: '•••• 1820',
+        factor: 1713.4285714,
       },
     },
   ])

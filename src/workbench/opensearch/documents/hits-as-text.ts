@@ -13,7 +13,9 @@ export function hitsToJson(hits: readonly OsHit[], masking: DocumentMasking): st
 /** Returns a hit in the form in which the cluster sends it. */
 export function hitAsSent({ index, id, score, source, routing }: OsHit) {
   return {
-    ...{ _index: index, _id: id, _score: score },
+    _index: index,
+    _id: id,
+    _score: score,
     ...(routing !== undefined && { _routing: routing }),
     ...(source !== undefined && { _source: source }),
   }

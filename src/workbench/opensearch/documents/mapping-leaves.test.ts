@@ -3,7 +3,10 @@ import type { OsMappingNode } from '../../../shared/opensearch/records'
 import { mappingLeafFields, pickDefaultColumns, sortPath } from './mapping-leaves'
 
 const node = (name: string, type: string, more: Partial<OsMappingNode> = {}): OsMappingNode => ({
-  ...{ name, type, children: [], ...more },
+  name,
+  type,
+  children: [],
+  ...more,
 })
 
 test('fields with words come first as columns, and texts are sorted by their keyword', () => {

@@ -21,7 +21,9 @@ export function mappingLeafFields(
     if (children.length > 0) return mappingLeafFields(children, `${path}.`)
     const keyword = multiFields.find((field) => field.type === 'keyword')
     return {
-      ...{ path, type, keyword: keyword ? `${path}.${keyword.name}` : null },
+      path,
+      type,
+      keyword: keyword ? `${path}.${keyword.name}` : null,
       conflicts: conflicts.length > 1 ? conflicts : null,
     }
   })

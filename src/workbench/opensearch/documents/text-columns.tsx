@@ -32,7 +32,10 @@ export function textColumns<Row>(
   const sample = rows.filter((_, index) => index % step === 0)
   return [
     ...columns.map(({ key, name, label = name, title, width, align = 'left', textOf }) => ({
-      ...{ key, label, title, align },
+      key,
+      label,
+      title,
+      align,
       width: width ?? autoFitWidth(name, sample.map(textOf), measure, { measureHeader }),
       render: (row: Row) => drawn(textOf(row)),
       titleOf: (row: Row) => cellTitle(textOf(row) ?? undefined),

@@ -11,7 +11,9 @@ export function AliasesSection({ page }: { page: HTMLElement | null }) {
     <OverviewSection
       title="Aliases"
       action={data?.length}
-      {...{ columns: COLUMNS, rows: data ?? [], page }}
+      columns={COLUMNS}
+      rows={data ?? []}
+      page={page}
       rowKey={({ alias, index }) => `${alias}-${index}`}
       empty={error ?? (data ? 'No aliases declared' : 'Loading…')}
     />
@@ -20,21 +22,30 @@ export function AliasesSection({ page }: { page: HTMLElement | null }) {
 
 const COLUMNS: readonly DataTableColumn<OsAlias>[] = [
   {
-    ...{ key: 'alias', label: 'Alias', width: 220 },
+    key: 'alias',
+    label: 'Alias',
+    width: 220,
     render: ({ alias }) => alias,
     titleOf: ({ alias }) => alias,
   },
   {
-    ...{ key: 'index', label: 'Index', width: 220 },
+    key: 'index',
+    label: 'Index',
+    width: 220,
     render: ({ index }) => index,
     titleOf: ({ index }) => index,
   },
   {
-    ...{ key: 'write', label: 'Write', width: 70, sans: true },
+    key: 'write',
+    label: 'Write',
+    width: 70,
+    sans: true,
     render: ({ isWriteIndex }) => (isWriteIndex ? <OsBadge>Write</OsBadge> : ''),
   },
   {
-    ...{ key: 'filter', label: 'Filter', minWidth: 160 },
+    key: 'filter',
+    label: 'Filter',
+    minWidth: 160,
     render: ({ filter }) => filter,
     titleOf: ({ filter }) => filter ?? undefined,
   },

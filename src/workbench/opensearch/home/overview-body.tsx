@@ -121,7 +121,9 @@ function Indices({ overview, page }: { overview: OsOverview; page: HTMLElement |
           {counted(rows.length, 'index', 'indices')}
         </span>
       }
-      {...{ columns: COLUMNS, rows, page }}
+      columns={COLUMNS}
+      rows={rows}
+      page={page}
       rowKey={({ index }) => index}
       selectedIndex={selectedIndex < 0 ? null : selectedIndex}
       onSelect={({ index }) => setSelectedName(index)}
@@ -145,37 +147,61 @@ function known(render: (index: OsIndex) => ReactNode): (index: OsIndex) => React
 
 const COLUMNS: readonly DataTableColumn<OsIndex>[] = [
   {
-    ...{ key: 'index', label: 'Index', width: 260 },
+    key: 'index',
+    label: 'Index',
+    width: 260,
     render: ({ index }) => index,
     titleOf: ({ index }) => index,
   },
   {
-    ...{ key: 'health', label: 'Health', width: 76, sans: true },
+    key: 'health',
+    label: 'Health',
+    width: 76,
+    sans: true,
     render: known(({ health }) => <OsBadge tone={healthTone(health)}>{health}</OsBadge>),
   },
   { key: 'status', label: 'Status', width: 64, render: ({ status }) => status },
   {
-    ...{ key: 'docs', label: 'Docs', width: 112, align: 'right' },
+    key: 'docs',
+    label: 'Docs',
+    width: 112,
+    align: 'right',
     render: known(({ docsCount }) => docsCount.toLocaleString()),
   },
   {
-    ...{ key: 'deleted', label: 'Deleted', width: 72, align: 'right' },
+    key: 'deleted',
+    label: 'Deleted',
+    width: 72,
+    align: 'right',
     render: known(({ docsDeleted }) => docsDeleted.toLocaleString()),
   },
   {
-    ...{ key: 'size', label: 'Size', width: 84, align: 'right' },
+    key: 'size',
+    label: 'Size',
+    width: 84,
+    align: 'right',
     render: known(({ storeBytes }) => formatBytes(storeBytes)),
   },
   {
-    ...{ key: 'pri', label: 'Pri', title: 'Primary shards', width: 44, align: 'right' },
+    key: 'pri',
+    label: 'Pri',
+    title: 'Primary shards',
+    width: 44,
+    align: 'right',
     render: known(({ primaries }) => primaries),
   },
   {
-    ...{ key: 'rep', label: 'Rep', title: 'Replicas', width: 44, align: 'right' },
+    key: 'rep',
+    label: 'Rep',
+    title: 'Replicas',
+    width: 44,
+    align: 'right',
     render: known(({ replicas }) => replicas),
   },
   {
-    ...{ key: 'uuid', label: 'UUID', minWidth: 190 },
+    key: 'uuid',
+    label: 'UUID',
+    minWidth: 190,
     render: ({ uuid }) => uuid,
     titleOf: ({ uuid }) => uuid ?? undefined,
   },

@@ -18,7 +18,9 @@ export function PoliciesSection({ page }: { page: HTMLElement | null }) {
     <OverviewSection
       title="Lifecycle policies"
       action={data?.length}
-      {...{ columns: COLUMNS, rows, page }}
+      columns={COLUMNS}
+      rows={rows}
+      page={page}
       rowKey={({ name }) => name}
       selectedIndex={selected ? selectedIndex : null}
       onSelect={({ name }) => setSelectedName(name === selectedName ? undefined : name)}
@@ -49,7 +51,8 @@ const COLUMNS: readonly DataTableColumn<OsIlmPolicy>[] = [
     titleOf: ({ name }) => name,
   },
   {
-    ...{ key: 'updated', label: 'Last updated' },
+    key: 'updated',
+    label: 'Last updated',
     render: ({ lastUpdated }) => (lastUpdated ? new Date(lastUpdated).toLocaleString() : null),
   },
 ]

@@ -29,7 +29,10 @@ function taskRow(id: string, node: unknown, task: unknown): TaskRow {
     running_time_in_nanos: nanos,
   } = isRecord(task) ? task : {}
   return {
-    ...{ id, action: textOf(action), node: textOf(node), description: textOf(description) },
+    id,
+    action: textOf(action),
+    node: textOf(node),
+    description: textOf(description),
     running: durationText(Number(nanos ?? 0)),
     cancellable: cancellable === true,
   }

@@ -56,7 +56,8 @@ const COLUMNS: readonly DataTableColumn<TemplateRow>[] = [
     titleOf: ({ name }) => name,
   },
   {
-    ...{ key: 'patterns', label: 'Patterns / indices' },
+    key: 'patterns',
+    label: 'Patterns / indices',
     render: ({ patterns }) => patterns,
     titleOf: ({ patterns }) => patterns,
   },

@@ -19,7 +19,10 @@ export function flattenMapping(
   return nodes.flatMap(({ name, type, children, multiFields = [], conflicts = [] }) => {
     const path = parent + name
     const row = {
-      ...{ path, type, depth, properties: children.length },
+      path,
+      type,
+      depth,
+      properties: children.length,
       multiFields: multiFields.map((field) => `${field.name} (${field.type ?? '?'})`).join(', '),
       conflicts: conflicts.length > 1 ? conflicts.join(' / ') : null,
     }

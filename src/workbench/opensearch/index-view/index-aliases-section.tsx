@@ -105,11 +105,15 @@ function questionFor(action: 'add' | 'remove', alias: string, index: string) {
 const COLUMNS: readonly DataTableColumn<OsAlias>[] = [
   { key: 'alias', label: 'Alias', width: 260, render: ({ alias }) => alias },
   {
-    ...{ key: 'write', label: 'Write index', width: 100, sans: true },
+    key: 'write',
+    label: 'Write index',
+    width: 100,
+    sans: true,
     render: ({ isWriteIndex }) => (isWriteIndex ? <OsBadge>write</OsBadge> : ''),
   },
   {
-    ...{ key: 'filter', label: 'Filter' },
+    key: 'filter',
+    label: 'Filter',
     render: ({ filter }) => filter,
     titleOf: ({ filter }) => filter ?? undefined,
   },

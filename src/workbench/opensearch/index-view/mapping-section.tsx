@@ -57,25 +57,33 @@ const INSPECTED = [
 
 const COLUMNS: readonly DataTableColumn<FieldRow>[] = [
   {
-    ...{ key: 'path', label: 'Field', width: 280 },
+    key: 'path',
+    label: 'Field',
+    width: 280,
     title: 'Field path (nested objects flattened with dots)',
     render: ({ path }) => path,
     titleOf: ({ path }) => path,
   },
   {
-    ...{ key: 'type', label: 'Type', width: 140, sans: true },
+    key: 'type',
+    label: 'Type',
+    width: 140,
+    sans: true,
     render: ({ type, conflicts }) =>
       (conflicts ?? type) !== null ? (
         <OsBadge tone={conflicts === null ? 'neutral' : 'warn'}>{conflicts ?? type}</OsBadge>
       ) : null,
   },
   {
-    ...{ key: 'multi', label: 'Multi-fields', width: 180 },
+    key: 'multi',
+    label: 'Multi-fields',
+    width: 180,
     render: ({ multiFields }) => multiFields,
     titleOf: ({ multiFields }) => multiFields || undefined,
   },
   {
-    ...{ key: 'properties', label: 'Properties' },
+    key: 'properties',
+    label: 'Properties',
     title: 'Direct sub-properties of an object / nested field',
     render: ({ properties }) =>
       properties > 0 && (

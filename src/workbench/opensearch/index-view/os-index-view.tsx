@@ -182,14 +182,19 @@ async function runOperation(
 ): Promise<void> {
   const label = menuLabel.replace(/…$/, '')
   const confirmed = await confirmOsWrite({
-    ...{ title: `${label} ${index}?`, description, confirmLabel: label, destructive },
+    title: `${label} ${index}?`,
+    description,
+    confirmLabel: label,
+    destructive,
     ...(destructive && { typeToConfirm: index }),
   })
   if (!confirmed) return
   onNotice(`${label}…`)
   try {
     const answer = await askCluster({
-      ...{ method, path: `/${encodeURIComponent(index)}/${path}`, body },
+      method,
+      path: `/${encodeURIComponent(index)}/${path}`,
+      body,
       timeoutMs: OPERATION_TIMEOUT_MS,
     })
     const failed = failedShards(answer.body)

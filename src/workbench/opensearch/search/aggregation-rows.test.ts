@@ -16,7 +16,9 @@ test.each([
         doc_count_error_upper_bound: 0,
         buckets: [
           {
-            ...{ key: 200, doc_count: 8, took: { value: 1.5 } },
+            key: 200,
+            doc_count: 8,
+            took: { value: 1.5 },
             days: {
               buckets: [{ key: 1_700_000_000_000, key_as_string: '2023-11-14', doc_count: 8 }],
             },

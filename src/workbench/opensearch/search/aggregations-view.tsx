@@ -45,7 +45,9 @@ export function AggregationsView({ aggs }: { aggs: unknown }) {
 
 const AGG_COLUMNS: readonly DataTableColumn<AggregationRow>[] = [
   {
-    ...{ key: 'path', label: 'Aggregation', width: 170 },
+    key: 'path',
+    label: 'Aggregation',
+    width: 170,
     render: ({ path, depth }) => (
       <span className="text-fg-2" style={{ paddingLeft: depth * INDENT_PX }}>
         {path}
@@ -54,16 +56,22 @@ const AGG_COLUMNS: readonly DataTableColumn<AggregationRow>[] = [
     titleOf: ({ path }) => path,
   },
   {
-    ...{ key: 'key', label: 'Key', width: 150 },
+    key: 'key',
+    label: 'Key',
+    width: 150,
     render: ({ key }) => key,
     titleOf: ({ key }) => key ?? undefined,
   },
   {
-    ...{ key: 'count', label: 'Doc count', width: 90, align: 'right' },
+    key: 'count',
+    label: 'Doc count',
+    width: 90,
+    align: 'right',
     render: ({ docCount }) => docCount?.toLocaleString(),
   },
   {
-    ...{ key: 'value', label: 'Value' },
+    key: 'value',
+    label: 'Value',
     render: ({ value }) => value,
     titleOf: ({ value }) => value ?? undefined,
   },

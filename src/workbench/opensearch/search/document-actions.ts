@@ -147,7 +147,9 @@ async function countMatches(index: string, query: string): Promise<number> {
 
 async function post(path: string, query: string, timeoutMs?: number) {
   const { body } = await askCluster({
-    ...{ method: 'POST', path, body: `{"query":${query}}` },
+    method: 'POST',
+    path,
+    body: `{"query":${query}}`,
     ...(timeoutMs !== undefined && { timeoutMs }),
   })
   return isRecord(body) ? body : {}

@@ -78,12 +78,14 @@ export function FieldPane({ tabId, index }: { tabId: string; index: string }) {
               activate(row)
             }
             if (row.kind === 'value') {
-              return <FieldValueRow key={row.key} {...{ row, place, onActivate }} />
+              return <FieldValueRow key={row.key} row={row} place={place} onActivate={onActivate} />
             }
             return (
               <FieldRow
                 key={row.key}
-                {...{ row, place, onActivate }}
+                row={row}
+                place={place}
+                onActivate={onActivate}
                 isColumn={shown.has(row.key)}
                 onToggleColumn={() => toggleColumn(tabId, row.key)}
               />

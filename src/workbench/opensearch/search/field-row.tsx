@@ -110,7 +110,10 @@ export function FieldValueRow({ row, place, onActivate }: FieldValueRowProps) {
 
 function treeItem({ id, position, count }: TreePlace, level: number) {
   return {
-    ...{ id, role: 'treeitem', 'aria-level': level, 'aria-posinset': position },
+    id,
+    role: 'treeitem',
+    'aria-level': level,
+    'aria-posinset': position,
     'aria-setsize': count,
   }
 }

@@ -64,11 +64,20 @@ function detailsOf({ path, type, conflicts }: MappingLeaf, stats: OsFieldStats |
   const most = Math.max(1, ...values.map(({ count }) => count))
   return [
     ...notes.map((text, at): FieldNote => ({
-      ...{ kind: 'note', key: `${path} note ${at}`, parentKey: path, text },
+      kind: 'note',
+      key: `${path} note ${at}`,
+      parentKey: path,
+      text,
     })),
     ...values.map(({ value, count }, at): FieldValue => ({
-      ...{ kind: 'value', key: `${path} value ${at}`, parentKey: path },
-      ...{ path, value, isText, count, share: count / most },
+      kind: 'value',
+      key: `${path} value ${at}`,
+      parentKey: path,
+      path,
+      value,
+      isText,
+      count,
+      share: count / most,
     })),
   ]
 }

@@ -47,8 +47,12 @@ async function countFields(tabId: string, fields: readonly string[]): Promise<vo
     .catch((error: unknown) => {
       const leaves = leavesOf(mapping)
       return fields.map((field) => ({
-        ...{ field, type: leaves.find(({ path }) => path === field)?.type ?? null },
-        ...{ cardinality: null, topValues: [], isTime: false, error: errMessage(error) },
+        field,
+        type: leaves.find(({ path }) => path === field)?.type ?? null,
+        cardinality: null,
+        topValues: [],
+        isTime: false,
+        error: errMessage(error),
       }))
     })
   if (!tabOf(tabId)) return

@@ -30,7 +30,8 @@ export function HitsTable({ tabId, hits, start }: HitsTableProps) {
       (path) => {
         const leaf = leaves.get(path)
         const field = view === 'dsl' ? null : sortPath(leaf, path)
-        const label = field === null ? path : <SortButton {...{ tabId, path, field, sort }} />
+        const label =
+          field === null ? path : <SortButton tabId={tabId} path={path} field={field} sort={sort} />
         return { ...sourceColumn(path, leaf, masking), label }
       },
     )
@@ -55,11 +56,18 @@ export function HitsTable({ tabId, hits, start }: HitsTableProps) {
 /** An id may be somebody's address. */
 const hitColumns = (masking: DocumentMasking): readonly TextColumn<OsHit>[] => [
   {
-    ...{ key: '_id', name: '_id', title: '_id — document id', width: 120 },
+    key: '_id',
+    name: '_id',
+    title: '_id — document id',
+    width: 120,
     textOf: ({ id }) => String(masking.field('_id', id)),
   },
   {
-    ...{ key: '_score', name: '_score', title: '_score — relevance', width: 72, align: 'right' },
+    key: '_score',
+    name: '_score',
+    title: '_score — relevance',
+    width: 72,
+    align: 'right',
     textOf: ({ score }) => score?.toFixed(2) ?? null,
   },
 ]
@@ -70,7 +78,9 @@ function sourceColumn(
   masking: DocumentMasking,
 ): TextColumn<OsHit> {
   return {
-    ...{ key: `field ${path}`, name: path, title: leaf?.type ? `${path} — ${leaf.type}` : path },
+    key: `field ${path}`,
+    name: path,
+    title: leaf?.type ? `${path} — ${leaf.type}` : path,
     textOf: (hit) => displayValue(masking.field(path, getPath(sourceOf(hit), path)), leaf?.type),
   }
 }

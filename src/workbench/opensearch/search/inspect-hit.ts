@@ -31,7 +31,9 @@ export function inspectedHit(
     }),
   ]
   return {
-    ...{ tabId, rowNumber, columnIndex: 0 },
+    tabId,
+    rowNumber,
+    columnIndex: 0,
     columns: fields.map(({ name, type }) => ({ name, dataTypeID: 0, dataTypeName: type })),
     row: fields.map(({ value }) => value),
   }

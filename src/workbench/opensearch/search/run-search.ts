@@ -51,7 +51,10 @@ export async function runSearch(
     patchSearch(tabId, {
       ...ended,
       result: { ...result, hits: newHits(result.hits, cursor, pageSize) },
-      ...{ baseBody, searchedAt, page, pageSize },
+      baseBody,
+      searchedAt,
+      page,
+      pageSize,
       cursors: isFirst ? [{}] : [...cursors.slice(0, page), cursor],
       mode: mode === 'aggs' && !result.aggregations ? 'data' : mode,
       ...(isOther && { statsKey: baseBody, fieldStats: new Map() }),

@@ -24,7 +24,11 @@ function cluster(shards: number, docsPerShard: number) {
     if (from + size > 10_000) throw new Error('Result window is too large')
     const rest = after ? hits.filter(({ sort }) => (sort![1] as number) > after[1]) : hits
     return {
-      ...{ total: hits.length, totalRelation: 'eq', took: 1, aggregations: null, fields: [] },
+      total: hits.length,
+      totalRelation: 'eq',
+      took: 1,
+      aggregations: null,
+      fields: [],
       hits: rest.slice(from, from + size),
     }
   }

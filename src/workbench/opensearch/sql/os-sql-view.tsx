@@ -141,7 +141,9 @@ function ResultTable({ tabId, result }: { tabId: string; result: OsSqlResult }) 
     () =>
       textColumns<readonly unknown[]>(
         columns.map(({ name, type }, at) => ({
-          ...{ key: `${at} ${name}`, name, title: `${name} — ${type}` },
+          key: `${at} ${name}`,
+          name,
+          title: `${name} — ${type}`,
           align: NUMERIC_TYPES.has(type.toLowerCase()) ? 'right' : 'left',
           textOf: (row) => displayValue(masking.field(name, row[at]), type.toLowerCase()),
         })),
@@ -233,7 +235,10 @@ function useInspectedRow(tabId: string): void {
   useEffect(() => {
     if (!row || !columns || selected === null) return
     useWorkbench.getState().setInspectedRow({
-      ...{ tabId, rowNumber: selected + 1, columnIndex: 0, row },
+      tabId,
+      rowNumber: selected + 1,
+      columnIndex: 0,
+      row,
       columns: columns.map(({ name, type }) => ({ name, dataTypeID: 0, dataTypeName: type })),
     })
     return () => clearInspected(tabId)

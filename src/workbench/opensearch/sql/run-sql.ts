@@ -83,8 +83,11 @@ export async function explainOsSql(tabId: string): Promise<void> {
   patchSql(tabId, { running: true, requestId, error: null })
   try {
     const answer = await ipc.os.request({
-      ...{ method: 'POST', path: '/_plugins/_sql/_explain', body: JSON.stringify({ query }) },
-      ...{ timeoutMs, requestId },
+      method: 'POST',
+      path: '/_plugins/_sql/_explain',
+      body: JSON.stringify({ query }),
+      timeoutMs,
+      requestId,
     })
     if (!isCurrent()) return
     assertFromCluster(answer)

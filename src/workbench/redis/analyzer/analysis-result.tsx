@@ -93,7 +93,9 @@ function Totals({ result: { scanned, totalBytes, samples } }: { result: RedisAna
 
 const COLUMNS: readonly DataTableColumn<RedisAnalyzeSample>[] = [
   {
-    ...{ key: 'key', label: 'key', width: 160 },
+    key: 'key',
+    label: 'key',
+    width: 160,
     render: ({ key }) => (
       // The column is as wide as its key needs, while the sizes stay in view.
       <span className="block max-w-[max(144px,100cqw-370px)] truncate">{typeableKey(key)}</span>
@@ -102,13 +104,20 @@ const COLUMNS: readonly DataTableColumn<RedisAnalyzeSample>[] = [
   },
   { key: 'type', label: 'type', width: 90, render: ({ type }) => <Badge>{type}</Badge> },
   {
-    ...{ key: 'size', label: 'size', width: 100, align: 'right', title: 'MEMORY USAGE' },
+    key: 'size',
+    label: 'size',
+    width: 100,
+    align: 'right',
+    title: 'MEMORY USAGE',
     render: ({ bytes }) => (bytes === null ? null : fmtBytes(bytes)),
     titleOf: ({ bytes }) =>
       bytes === null ? 'MEMORY USAGE unavailable' : `${bytes.toLocaleString('en-US')} bytes`,
   },
   {
-    ...{ key: 'ttl', label: 'ttl', width: 100, align: 'right' },
+    key: 'ttl',
+    label: 'ttl',
+    width: 100,
+    align: 'right',
     title: 'Time to live (— = no expiry)',
     render: ({ ttlMs }) => (ttlMs === null ? <span className="text-fg-3">—</span> : fmtTtl(ttlMs)),
   },

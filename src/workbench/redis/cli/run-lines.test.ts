@@ -7,7 +7,7 @@ async function openCommandLine(id: string) {
   const { session, bridge } = await openSessionStore({
     'vault.connectById': (id: string) => ({
       info: { serverVersion: '7.2.4', engine: 'redis' },
-      config: { ...{ id, name: id, engine: 'redis', host: id, port: 6379 }, readOnly: id === 'b' },
+      config: { id, name: id, engine: 'redis', host: id, port: 6379, readOnly: id === 'b' },
     }),
     'redis.overview': () => null,
     'redis.scan': () => ({ cursor: '0', keys: [], scanned: 0 }),
@@ -19,7 +19,9 @@ async function openCommandLine(id: string) {
   session.getState().openRedisCli()
   const tabId = session.getState().activeTabId
   return {
-    ...{ session, bridge, useRedisTabs },
+    session,
+    bridge,
+    useRedisTabs,
     run: (text: string) => runLines(tabId, text),
     tab: () => useRedisTabs.getState().cli.get(tabId),
     newest: () => useRedisTabs.getState().cli.get(tabId)?.entries.at(-1),

@@ -75,7 +75,10 @@ function KeyForm(props: KeyFormProps) {
   const { initialKey, keyType, setKeyType, value, setValue, close } = props
   const { isBusy, error, send } = props.sending
   const [texts, setTexts] = useState<Omit<NewKeyForm, 'keyType' | 'value'>>({
-    ...{ key: initialKey, field: '', score: '0', expiry: '' },
+    key: initialKey,
+    field: '',
+    score: '0',
+    expiry: '',
   })
   const change = (changed: Partial<typeof texts>) =>
     setTexts((before) => ({ ...before, ...changed }))
@@ -171,17 +174,23 @@ interface KeyTypeFields {
 const KEY_TYPES: Readonly<Record<NewKeyType, KeyTypeFields>> = {
   string: { label: 'String', valueLabel: 'Value', rows: 6 },
   hash: {
-    ...{ label: 'Hash', valueLabel: 'Value', rows: 2 },
+    label: 'Hash',
+    valueLabel: 'Value',
+    rows: 2,
     extra: { name: 'field', label: 'Field' },
   },
   list: { label: 'List', valueLabel: 'First element', rows: 2 },
   set: { label: 'Set', valueLabel: 'First member', rows: 2 },
   zset: {
-    ...{ label: 'Sorted set', valueLabel: 'First member', rows: 2 },
+    label: 'Sorted set',
+    valueLabel: 'First member',
+    rows: 2,
     extra: { name: 'score', label: 'Score' },
   },
   stream: {
-    ...{ label: 'Stream', valueLabel: 'Value', rows: 2 },
+    label: 'Stream',
+    valueLabel: 'Value',
+    rows: 2,
     extra: { name: 'field', label: 'Entry field' },
   },
   json: { label: 'JSON', valueLabel: 'JSON document', rows: 6 },

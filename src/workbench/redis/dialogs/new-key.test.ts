@@ -2,7 +2,12 @@ import { expect, test } from 'vitest'
 import { newKeyOp, type NewKeyForm } from './new-key'
 
 const empty: NewKeyForm = {
-  ...{ key: 'k', keyType: 'string', value: '', field: '', score: '', expiry: ' ' },
+  key: 'k',
+  keyType: 'string',
+  value: '',
+  field: '',
+  score: '',
+  expiry: ' ',
 }
 
 test.each<[Partial<NewKeyForm>, object | null]>([

@@ -28,7 +28,10 @@ export function newKeyOp(form: NewKeyForm): CreateKey | null {
     (keyType === 'json' && !isJson(value))
   if (isRefused) return null
   return {
-    ...{ kind: 'createKey', key, keyType, value },
+    kind: 'createKey',
+    key,
+    keyType,
+    value,
     ...(needsField && { field }),
     ...(keyType === 'zset' && { score: Number(score) }),
     ...(ttlSeconds !== undefined && { ttlSeconds }),

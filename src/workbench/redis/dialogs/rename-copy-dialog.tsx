@@ -23,12 +23,14 @@ const WORDS = {
   rename: {
     title: 'Rename key',
     description: 'RENAMENX — keeps the value and TTL.',
-    ...{ confirm: 'Rename', replace: 'Rename and replace' },
+    confirm: 'Rename',
+    replace: 'Rename and replace',
   },
   copy: {
     title: 'Duplicate key',
     description: 'COPY — value and TTL are copied to the new key.',
-    ...{ confirm: 'Duplicate', replace: 'Copy and replace' },
+    confirm: 'Duplicate',
+    replace: 'Copy and replace',
   },
 }
 

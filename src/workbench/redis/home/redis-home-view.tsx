@@ -141,15 +141,24 @@ type KeyspaceEntry = RedisOverview['keyspace'][number]
 const KEYSPACE_COLUMNS: readonly DataTableColumn<KeyspaceEntry>[] = [
   { key: 'db', label: 'Database', width: 110, render: ({ db }) => `db${db}` },
   {
-    ...{ key: 'keys', label: 'Keys', width: 110, align: 'right' },
+    key: 'keys',
+    label: 'Keys',
+    width: 110,
+    align: 'right',
     render: ({ keys }) => keys.toLocaleString(),
   },
   {
-    ...{ key: 'expires', label: 'With TTL', width: 110, align: 'right' },
+    key: 'expires',
+    label: 'With TTL',
+    width: 110,
+    align: 'right',
     render: ({ expires }) => expires.toLocaleString(),
   },
   {
-    ...{ key: 'share', label: 'TTL share', width: 90, align: 'right' },
+    key: 'share',
+    label: 'TTL share',
+    width: 90,
+    align: 'right',
     render: ({ keys, expires }) => (keys > 0 ? `${((expires / keys) * 100).toFixed(1)}%` : '—'),
   },
   { key: 'rest', label: '', render: () => '' },

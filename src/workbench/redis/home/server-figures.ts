@@ -23,7 +23,8 @@ export function serverFigures(overview: RedisOverview, db: number): readonly Ser
   return [
     { label: 'Version', value: redisVersion },
     {
-      ...{ label: 'Mode', value: mode },
+      label: 'Mode',
+      value: mode,
       ...(partOf && { hint: `${partOf.nodes} of ${partOf.allNodes} nodes` }),
     },
     { label: 'Role', value: role },

@@ -38,7 +38,9 @@ export function CollectionTable(props: CollectionTableProps) {
     const shown = model.columns.map(({ name, typeName, ...look }, column) => ({
       minWidth: REST_PX,
       ...look,
-      ...{ key: `${column} ${name}`, label: name, title: `${name} — ${typeName}` },
+      key: `${column} ${name}`,
+      label: name,
+      title: `${name} — ${typeName}`,
       render: (row: KeyRow, index: number) => {
         const cell = row[column] ?? null
         const { text, isMasked } = shownAt(index, column)
@@ -56,7 +58,9 @@ export function CollectionTable(props: CollectionTableProps) {
         tooltipOf(row[column] ?? null, shownAt(index, column).text),
     }))
     const actions: DataTableColumn<KeyRow> = {
-      ...{ key: 'actions', label: '', width: 56 },
+      key: 'actions',
+      label: '',
+      width: 56,
       render: (row, index) => (
         <RowActions
           removal={removalOf(model, shownAt, index)}

@@ -64,7 +64,8 @@ export function buildModel(
 ): KeyViewModel {
   const total = (value as { total?: number } | null)?.total ?? 0
   const table = (rest: Omit<TableModel, 'kind' | 'total'>): TableModel => ({
-    ...{ kind: 'table', total },
+    kind: 'table',
+    total,
     ...rest,
   })
   switch (type) {

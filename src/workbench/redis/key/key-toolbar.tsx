@@ -77,7 +77,14 @@ export function KeyToolbar({
           onWrite={onWrite}
         />
       )}
-      <KeyMenu {...{ keyName, db, data, model, masked, canWrite }} />
+      <KeyMenu
+        keyName={keyName}
+        db={db}
+        data={data}
+        model={model}
+        masked={masked}
+        canWrite={canWrite}
+      />
       <IconButton
         variant="plain"
         label="Refresh key"

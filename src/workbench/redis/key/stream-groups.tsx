@@ -35,19 +35,30 @@ export function StreamGroups({ data }: { data: RedisKeyValue }) {
 const GROUP_COLUMNS: readonly DataTableColumn<RedisStreamGroup>[] = [
   { key: 'group', label: 'group', render: ({ name }) => name, titleOf: ({ name }) => name },
   {
-    ...{ key: 'consumers', label: 'consumers', align: 'right', width: 90 },
+    key: 'consumers',
+    label: 'consumers',
+    align: 'right',
+    width: 90,
     render: ({ consumers }) => consumers.toLocaleString(),
   },
   {
-    ...{ key: 'pending', label: 'pending', align: 'right', width: 80 },
+    key: 'pending',
+    label: 'pending',
+    align: 'right',
+    width: 80,
     render: ({ pending }) => pending.toLocaleString(),
   },
   {
-    ...{ key: 'last', label: 'last delivered', width: 150 },
+    key: 'last',
+    label: 'last delivered',
+    width: 150,
     render: ({ lastDeliveredId }) => lastDeliveredId,
   },
   {
-    ...{ key: 'lag', label: 'lag', align: 'right', width: 60 },
+    key: 'lag',
+    label: 'lag',
+    align: 'right',
+    width: 60,
     render: ({ lag }) => lag?.toLocaleString(),
   },
 ]

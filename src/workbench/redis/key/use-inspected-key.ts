@@ -27,7 +27,8 @@ export function useInspectedKey({ tabId, db, data, model, selected }: InspectedK
       model.kind !== 'table'
         ? {
             ...keyFacts(data, model, db),
-            ...{ rowNumber: VALUE_ROW + 1, columnIndex: VALUE_COLUMN },
+            rowNumber: VALUE_ROW + 1,
+            columnIndex: VALUE_COLUMN,
           }
         : selected === null
           ? undefined

@@ -24,8 +24,12 @@ interface Reading {
 }
 
 const nothingRead: Reading = {
-  ...{ data: null, items: [], nextCursor: null },
-  ...{ loadedAt: 0, isLoading: true, error: null },
+  data: null,
+  items: [],
+  nextCursor: null,
+  loadedAt: 0,
+  isLoading: true,
+  error: null,
 }
 
 export interface KeyReading extends Reading {

@@ -149,7 +149,9 @@ function columnsOf(
   if (!onChange || section === 'info') return columns
   const isClients = section === 'clients'
   const actions: DataTableColumn<ServerRow> = {
-    ...{ key: 'actions', label: '', width: 36 },
+    key: 'actions',
+    label: '',
+    width: 36,
     render: (row) => (
       <IconButton
         variant="plain"

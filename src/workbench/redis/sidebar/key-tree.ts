@@ -92,7 +92,8 @@ function mergeLevels(
 function mergeNodes(node: KeyTreeNode, fresh: KeyTreeNode): KeyTreeNode {
   const { token, path } = node
   const merged: KeyTreeNode = {
-    ...{ token, path },
+    token,
+    path,
     meta: node.meta ?? fresh.meta,
     below: [...node.below, ...fresh.below],
     keyCount: node.keyCount + fresh.keyCount,

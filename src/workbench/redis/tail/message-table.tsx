@@ -86,14 +86,17 @@ function factsOf({ seq, channel, message, pattern, timestamp }: TailedMessage): 
 type MessageColumn = DataTableColumn<TailedMessage>
 
 const TIME: MessageColumn = {
-  ...{ key: 'time', label: 'time', width: 116 },
+  key: 'time',
+  label: 'time',
+  width: 116,
   render: ({ timestamp }) => tailTime(timestamp),
 }
 
 /** Builds the column for the text of a message. `shown` returns what an audience may see of it. */
 function payloadColumn(label: string, shown = (text: string) => text): MessageColumn {
   return {
-    ...{ key: 'payload', label },
+    key: 'payload',
+    label,
     render: ({ message }) => shown(message.slice(0, LONGEST_CELL)),
     titleOf({ message }) {
       const start = shown(message.slice(0, LONGEST_TOOLTIP))
@@ -106,7 +109,9 @@ function columnsOf(mask: ReturnType<typeof useTextMasking>): readonly MessageCol
   return [
     TIME,
     {
-      ...{ key: 'channel', label: 'channel', width: 180 },
+      key: 'channel',
+      label: 'channel',
+      width: 180,
       render: ({ channel }) => typeableKey(channel),
       titleOf: ({ channel }) => typeableKey(channel),
     },
@@ -117,7 +122,9 @@ function columnsOf(mask: ReturnType<typeof useTextMasking>): readonly MessageCol
 const KEYEVENT_COLUMNS: readonly MessageColumn[] = [
   TIME,
   {
-    ...{ key: 'event', label: 'event', width: 130 },
+    key: 'event',
+    label: 'event',
+    width: 130,
     render: ({ channel }) => eventOfChannel(channel) ?? channel,
     titleOf: ({ channel }) => channel,
   },

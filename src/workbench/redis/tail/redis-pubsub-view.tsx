@@ -25,8 +25,15 @@ import { MessageTable } from './message-table'
 import { StatusChip } from './status-chip'
 
 const NOT_STARTED: PubsubTabState = {
-  ...{ channel: '', pattern: false, messages: [], seq: 0, dropped: 0 },
-  ...{ paused: false, status: 'subscribing', isCutOff: false, error: null },
+  channel: '',
+  pattern: false,
+  messages: [],
+  seq: 0,
+  dropped: 0,
+  paused: false,
+  status: 'subscribing',
+  isCutOff: false,
+  error: null,
 }
 
 export function RedisPubsubView({ tab }: { tab: RedisTab }) {

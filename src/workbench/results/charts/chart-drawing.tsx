@@ -98,7 +98,9 @@ function Bars({ points, series, count, scale }: SeriesProps & { count: number })
     return (
       <rect
         key={index}
-        {...{ x, width, height }}
+        x={x}
+        width={width}
+        height={height}
         y={scale(Math.max(0, value))}
         fill="currentColor"
         opacity={0.85}

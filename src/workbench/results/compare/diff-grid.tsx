@@ -44,7 +44,9 @@ export function DiffGrid({ diff, sources, rows, selected, onSelect }: DiffGridPr
     left,
     width: inSight,
   } = useRowWindow(area, rows.length, {
-    ...{ rowHeightPx: ROW_PX, overscan: 8, headerPx: ROW_PX },
+    rowHeightPx: ROW_PX,
+    overscan: 8,
+    headerPx: ROW_PX,
     focusedRow: selected < 0 ? null : selected,
   })
   const { start: first, end: last } = computeColumnWindow(columns, left, inSight)
@@ -107,7 +109,10 @@ export function DiffGrid({ diff, sources, rows, selected, onSelect }: DiffGridPr
                 key={start + offset}
                 index={start + offset}
                 isSelected={start + offset === selected}
-                {...{ diff, sources, row, onSelect }}
+                diff={diff}
+                sources={sources}
+                row={row}
+                onSelect={onSelect}
                 columns={drawn}
               />
             ))}

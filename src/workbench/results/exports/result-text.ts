@@ -36,7 +36,8 @@ export function formatResult(
     default: {
       const pieces: string[] = []
       const options = {
-        ...{ csv, dialect },
+        csv,
+        dialect,
         ...(targetTable && { targetTable }),
         ...(insertRules && { insertRules }),
       }

@@ -97,7 +97,10 @@ async function readMutations({ schema, table }: WriteTarget, since: number): Pro
     { timeoutMs: 10_000 },
   )
   return rows.map(([id, database, table, command, partsLeft]) => ({
-    ...{ id: String(id), database: String(database), table: String(table) },
-    ...{ command: String(command), partsLeft: Number(partsLeft) },
+    id: String(id),
+    database: String(database),
+    table: String(table),
+    command: String(command),
+    partsLeft: Number(partsLeft),
   }))
 }

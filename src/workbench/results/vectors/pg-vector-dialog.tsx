@@ -49,7 +49,11 @@ interface Choice {
 export function PgVectorDialog(props: DialogProps) {
   // Stays from one opening to the next.
   const [choice, setChoice] = useState<Choice>({
-    ...{ columnName: '', rowText: '0', distance: 'cosine', limitText: '10', source: '' },
+    columnName: '',
+    rowText: '0',
+    distance: 'cosine',
+    limitText: '10',
+    source: '',
   })
   const columns = useMemo(() => vectorColumns(props.result), [props.result])
   return (
@@ -68,7 +72,9 @@ export function PgVectorDialog(props: DialogProps) {
           <EmptyState title="No vector columns" hint="This result has no pgvector columns." />
         ) : (
           <NearestForm
-            {...{ ...props, columns, choice }}
+            {...props}
+            columns={columns}
+            choice={choice}
             choose={(change) => setChoice({ ...choice, ...change })}
           />
         )}

@@ -10,18 +10,26 @@ const outcomes: Record<McpActivity['outcome'], string> = {
 
 const columns: readonly DataTableColumn<McpActivity>[] = [
   {
-    ...{ key: 'time', label: 'Time', width: 100, sans: true },
+    key: 'time',
+    label: 'Time',
+    width: 100,
+    sans: true,
     render: ({ ts }) => new Date(ts).toLocaleTimeString(),
   },
   { key: 'client', label: 'Client', width: 120, sans: true, render: ({ client }) => client },
   { key: 'tool', label: 'Tool', width: 136, render: ({ tool }) => tool },
   {
-    ...{ key: 'connection', label: 'Connection', sans: true },
+    key: 'connection',
+    label: 'Connection',
+    sans: true,
     render: ({ connectionName = '' }) => connectionName,
     titleOf: ({ connectionName }) => connectionName,
   },
   {
-    ...{ key: 'outcome', label: 'Outcome', width: 76, sans: true },
+    key: 'outcome',
+    label: 'Outcome',
+    width: 76,
+    sans: true,
     render: ({ outcome }) => outcomes[outcome],
   },
 ]

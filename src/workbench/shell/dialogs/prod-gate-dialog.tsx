@@ -60,7 +60,9 @@ function GateQuestion({ gate, open }: { gate: ProdGate; open: boolean }) {
               <StatementText sql={gate.sql} />
               {lostReferences && (
                 <LostRows
-                  {...{ lostReferences, canKeepRows, isInTransaction }}
+                  lostReferences={lostReferences}
+                  canKeepRows={canKeepRows}
+                  isInTransaction={isInTransaction}
                   keepsRows={foreignKeysOff}
                   onKeep={(keeps) => setGivenUpBy(keeps ? undefined : gate)}
                 />

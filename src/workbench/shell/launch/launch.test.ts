@@ -20,7 +20,10 @@ interface PreviousRun {
 async function launchAfter(previous: PreviousRun) {
   const { update, journals = [], unclean = false, settings, workspace = null } = previous
   const crash: LaunchRecoveryInfo = {
-    ...{ unclean, cause: unclean ? 'exit' : null, journals, hasLog: true },
+    unclean,
+    cause: unclean ? 'exit' : null,
+    journals,
+    hasLog: true,
     announce: journals.map(({ connectionId }) => connectionId),
   }
   const opened = await openSessionStore({
@@ -61,7 +64,10 @@ function journalOf(connectionId: string, savedAt: number, sql = `from ${connecti
   const tab = { kind: 'sql', title: 'work', sql }
   const strip = { v: 1, activeIndex: 0, tabs: [tab] } as const
   return {
-    ...{ v: 1, savedAt, connectionId, connectionName: connectionId },
+    v: 1,
+    savedAt,
+    connectionId,
+    connectionName: connectionId,
     txnActive: false,
     strip,
     edits: [],
@@ -133,8 +139,14 @@ test('the SQL of a connection that was never saved can be opened in any other', 
 
 test('of restored edits only these are discarded, and the notice goes once one has changed', async () => {
   const restoredEdit = (id: string) => ({
-    ...{ tabIndex: 0, kind: 'update', schema: 'public', table: 't', pkValues: { id } },
-    ...{ column: 'name', oldValue: 'old', newValue: 'restored' },
+    tabIndex: 0,
+    kind: 'update',
+    schema: 'public',
+    table: 't',
+    pkValues: { id },
+    column: 'name',
+    oldValue: 'old',
+    newValue: 'restored',
   })
   const journal = { ...journalOf('a', 1), edits: [restoredEdit('1'), restoredEdit('2')] }
   const { session, launch, toasts, press } = await launchAfter({

@@ -119,7 +119,10 @@ function keyEntries({ redisKeys, openRedisKey }: Session): readonly PaletteEntry
   if (known) return known
   const icon = <KeyRound />
   const entries = redisKeys.keys.slice(0, MOST_REDIS_KEYS).map(({ key, type }): PaletteEntry => ({
-    ...{ id: `key:${key}`, group: 'Redis keys', label: displayRedisKey(key), icon },
+    id: `key:${key}`,
+    group: 'Redis keys',
+    label: displayRedisKey(key),
+    icon,
     meta: type,
     run: () => openRedisKey(key),
   }))
@@ -135,7 +138,10 @@ function indexEntries({ osOverview, openOsIndex }: Session): readonly PaletteEnt
   if (known) return known
   const icon = <Boxes />
   const entries = osOverview.indices.map(({ index, docsCount, isNameOnly }): PaletteEntry => ({
-    ...{ id: `index:${index}`, group: 'Indexes', label: index, icon },
+    id: `index:${index}`,
+    group: 'Indexes',
+    label: index,
+    icon,
     meta: isNameOnly ? undefined : `${formatK(docsCount)} docs`,
     run: () => openOsIndex(index),
   }))

@@ -18,7 +18,9 @@ test.each([
 
 test('keywords count a little less, and equal scores keep their order', () => {
   const item = (label: string, keywords: string[] = [], group = 'Tables') => ({
-    ...{ label, keywords, group },
+    label,
+    keywords,
+    group,
   })
   expect(scoreItem('dump', { label: 'Back up database…', keywords: ['dump'], boost: 2 })).toBe(997)
   const items = [item('sales.users', ['users']), item('b users'), item('users'), item('a users')]
@@ -28,7 +30,8 @@ test('keywords count a little less, and equal scores keep their order', () => {
 
   const tables = Array.from({ length: 150 }, (_, at) => item(`users_${at}`))
   const found = rankItems('users', [...tables, item('find users', [], 'Actions')], {
-    ...{ limit: 101, limitPerGroup: { Tables: 100 } },
+    limit: 101,
+    limitPerGroup: { Tables: 100 },
   })
   expect([found.length, found.at(-1)?.group]).toEqual([101, 'Actions'])
 })

@@ -34,7 +34,10 @@ export function OfflineCapsule() {
   const now = useNow(phase === 'waiting' ? 1_000 : null)
   const status = offlineStatus(
     {
-      ...{ ...reconnect, connectionState, tried: tried && shown(tried), last: last && shown(last) },
+      ...reconnect,
+      connectionState,
+      tried: tried && shown(tried),
+      last: last && shown(last),
       target: reconnect.target && shown(reconnect.target),
     },
     now,

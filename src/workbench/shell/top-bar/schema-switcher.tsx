@@ -47,7 +47,9 @@ export function SchemaSwitcher({ current }: { current: string }) {
                 <span className="min-w-0 flex-1 truncate font-mono text-12">{name}</span>
                 {name === current && <Check className="size-3.5" />}
                 <FavoriteButton
-                  {...{ connectionId, name, isHighlighted }}
+                  connectionId={connectionId}
+                  name={name}
+                  isHighlighted={isHighlighted}
                   isFavorite={favorites?.includes(name) === true}
                 />
               </>

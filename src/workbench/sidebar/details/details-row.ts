@@ -55,7 +55,8 @@ export function useDetailsRow(
     const isNew = isTable && index < 0
     return {
       ...inspected,
-      ...{ isNew, staged },
+      isNew,
+      staged,
       id: `${tabId} ${rowKey ?? inspected.rowNumber}`,
       texts: columns.map(({ name }, col) => {
         if (isNew) return row[col] as CellText

@@ -30,35 +30,56 @@ export function auditColumns(
     names.get(connectionId ?? '') ?? (connectionName && labelOf({ name: connectionName }))
   return [
     {
-      ...{ key: 'time', label: 'time', width: 178, sans: true },
+      key: 'time',
+      label: 'time',
+      width: 178,
+      sans: true,
       render: ({ ts }) => <span className="tabular-nums">{dateTime.format(ts)}</span>,
     },
     {
-      ...{ key: 'conn', label: 'connection', width: 140, sans: true },
+      key: 'conn',
+      label: 'connection',
+      width: 140,
+      sans: true,
       render: connectionOf,
       titleOf: connectionOf,
     },
     { key: 'user', label: 'user', width: 100, render: ({ dbUser }) => dbUser || UNKNOWN },
     {
-      ...{ key: 'source', label: 'source', width: 110, sans: true },
+      key: 'source',
+      label: 'source',
+      width: 110,
+      sans: true,
       render: ({ source }) => SOURCE_LABEL[source] ?? source,
     },
     {
-      ...{ key: 'outcome', label: 'outcome', width: 80, sans: true },
+      key: 'outcome',
+      label: 'outcome',
+      width: 80,
+      sans: true,
       render: ({ outcome }) => (
         <Badge tone={outcome === 'ok' ? 'neutral' : 'danger'}>{outcome}</Badge>
       ),
     },
     {
-      ...{ key: 'rows', label: 'rows', width: 70, align: 'right', sans: true },
+      key: 'rows',
+      label: 'rows',
+      width: 70,
+      align: 'right',
+      sans: true,
       render: ({ affectedRows }) => affectedRows?.toLocaleString() ?? UNKNOWN,
     },
     {
-      ...{ key: 'ms', label: 'duration', width: 90, align: 'right', sans: true },
+      key: 'ms',
+      label: 'duration',
+      width: 90,
+      align: 'right',
+      sans: true,
       render: ({ durationMs }) => (durationMs === null ? UNKNOWN : formatDuration(durationMs)),
     },
     {
-      ...{ key: 'statement', label: 'statement' },
+      key: 'statement',
+      label: 'statement',
       render: ({ statement }) => statementStart(statement, LONGEST_STATEMENT),
       titleOf: ({ statement }) => tooltipOf(statement),
     },

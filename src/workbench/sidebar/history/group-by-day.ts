@@ -6,7 +6,9 @@ export interface DayGroup {
 }
 
 const dayName = new Intl.DateTimeFormat(undefined, {
-  ...{ weekday: 'short', month: 'short', day: 'numeric' },
+  weekday: 'short',
+  month: 'short',
+  day: 'numeric',
 })
 
 /** By local calendar days, in the order of the entries. */

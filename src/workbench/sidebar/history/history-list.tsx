@@ -40,7 +40,8 @@ export function HistoryList() {
   function openMenu(event: MouseEvent, entry: HistoryEntry) {
     event.preventDefault()
     setMenu({
-      ...{ x: event.clientX, y: event.clientY },
+      x: event.clientX,
+      y: event.clientY,
       entries: [
         {
           type: 'item',
@@ -50,12 +51,17 @@ export function HistoryList() {
         },
         { type: 'item', label: 'Copy SQL', icon: <Copy />, onSelect: () => void copy(entry) },
         {
-          ...{ type: 'item', label: 'Save as query…', icon: <Bookmark /> },
+          type: 'item',
+          label: 'Save as query…',
+          icon: <Bookmark />,
           onSelect: () => setNaming({ entry, name: statementStart(entry.sql, LONGEST_NAME) }),
         },
         { type: 'separator' },
         {
-          ...{ type: 'item', label: 'Delete from history', icon: <Trash2 />, destructive: true },
+          type: 'item',
+          label: 'Delete from history',
+          icon: <Trash2 />,
+          destructive: true,
           onSelect: () => void remove(entry.id),
         },
       ],

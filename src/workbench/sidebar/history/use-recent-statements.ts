@@ -32,7 +32,8 @@ export function useRecentStatements(search: string): RecentStatements {
     const text = search.trim()
     try {
       const found = await ipc.history.list({
-        ...{ limit: LIMIT, connectionId },
+        limit: LIMIT,
+        connectionId,
         ...(text && { search: text }),
       })
       if (load !== newestLoad.current) return
@@ -57,7 +58,8 @@ export function useRecentStatements(search: string): RecentStatements {
   }, [isRunning])
 
   return {
-    ...{ entries, error },
+    entries,
+    error,
     reload: () => void load(),
     drop: (id) => setEntries((before) => before?.filter((entry) => entry.id !== id)),
   }

@@ -63,7 +63,9 @@ export function SavedQueriesList() {
     event.preventDefault()
     const setState = (state: RowState) => setBusyRow({ id: query.id, state })
     const entries = savedQueryMenu({
-      ...{ query, savableKind, folders: savedQueryFolders(queries) },
+      query,
+      savableKind,
+      folders: savedQueryFolders(queries),
       onEdit: setState,
       onAskDelete: () => setState('deleting'),
       onAskReplace: () => setState('replacing'),

@@ -6,12 +6,24 @@ import { suggestedName } from './suggested-name'
 
 const common = { createdAt: 0, updatedAt: 0, pageSize: 50 }
 const sql = (name: string, more: Partial<SavedQuery> = {}): SavedQuery => ({
-  ...{ kind: 'sql', id: name, name, sql: `select '${name}'`, ...common },
+  kind: 'sql',
+  id: name,
+  name,
+  sql: `select '${name}'`,
+  ...common,
   ...(more as object),
 })
 const invoices: SavedQuery = {
-  ...{ kind: 'table', id: 'i', name: 'Late', tableSchema: 'sales', tableName: 'invoices' },
-  ...{ filters: [], sort: [], hidden: [], sticky: [], ...common },
+  kind: 'table',
+  id: 'i',
+  name: 'Late',
+  tableSchema: 'sales',
+  tableName: 'invoices',
+  filters: [],
+  sort: [],
+  hidden: [],
+  sticky: [],
+  ...common,
 }
 
 test('a favourite is listed once, and a search keeps only the sections that have something', () => {

@@ -112,7 +112,9 @@ function relationMenu({ table, favorite }: RelationRow, actions: EntityActions):
         : []),
       destroy('Drop…', () =>
         actions.confirm({
-          ...{ verb: 'Drop', target, build: drop },
+          verb: 'Drop',
+          target,
+          build: drop,
           ...(engineCaps(engine).pgExtras && {
             cascadesFrom: [{ kind: 'relation', name: target }],
           }),

@@ -115,7 +115,12 @@ function relationRows(schema: SchemaInfo, choices: TreeChoices): RelationRow[] {
     const key = relationRowKey(table)
     return {
       type: 'relation',
-      ...{ key, table, childCount, level: 1, parentKey: null, favorite: isFavorite(table) },
+      key,
+      table,
+      childCount,
+      level: 1,
+      parentKey: null,
+      favorite: isFavorite(table),
       expanded: childCount > 0 && expanded.has(key),
     }
   }
@@ -161,7 +166,10 @@ function sectionRows(schema: SchemaInfo, section: SectionKind, choices: TreeChoi
   const key = `sec:${section}`
   const heading: SectionRow = {
     type: 'section',
-    ...{ key, section, level: 1, parentKey: null },
+    key,
+    section,
+    level: 1,
+    parentKey: null,
     label: SECTION_LABELS[section],
     count: items.length,
     expanded: search.trim() !== '' || expanded.has(key),
@@ -179,8 +187,13 @@ function otherSchemaRows(schema: SchemaInfo, choices: TreeChoices): EntityRow[] 
     if (tables.length === 0) return []
     const key = schemaKey(name)
     const heading: SectionRow = {
-      ...{ type: 'section', section: 'schema', key, level: 1, parentKey: null },
-      ...{ label: name, count: tables.length },
+      type: 'section',
+      section: 'schema',
+      key,
+      level: 1,
+      parentKey: null,
+      label: name,
+      count: tables.length,
       expanded: choices.search.trim() !== '' || choices.expanded.has(key),
     }
     if (!heading.expanded) return [heading]
@@ -207,17 +220,20 @@ function allItems(schema: SchemaInfo, section: SectionKind, schemaName: string):
         .map((routine) => ({ type: 'routine', key: `fn:${routine.oid}`, routine }))
     case 'sequence':
       return schema.sequences.filter(isHere).map((sequence) => ({
-        ...{ type: 'sequence', sequence },
+        type: 'sequence',
+        sequence,
         key: `seq:${sequence.schema}.${sequence.name}`,
       }))
     case 'type':
       return schema.types.filter(isHere).map((typeInfo) => ({
-        ...{ type: 'type', typeInfo },
+        type: 'type',
+        typeInfo,
         key: `type:${typeInfo.schema}.${typeInfo.name}`,
       }))
     case 'extension': // belongs to the whole database, whatever schema it lives in
       return schema.extensions.map((extension) => ({
-        ...{ type: 'extension', extension },
+        type: 'extension',
+        extension,
         key: `ext:${extension.name}`,
       }))
   }

@@ -66,7 +66,11 @@ test.each([true, false])(
   async (aiSendSchema) => {
     const table = { schema: 'public', name: 't', kind: 'table', rowCountEstimate: null }
     const column = (name: string, ordinal: number) => ({
-      ...{ schema: 'auth', table: 'users', name, dataType: 'text', ordinal },
+      schema: 'auth',
+      table: 'users',
+      name,
+      dataType: 'text',
+      ordinal,
     })
     const { store, requests } = await connected({
       'conn.introspect': ({ columnSchemas = [] }: { columnSchemas?: string[] }) => ({

@@ -9,8 +9,13 @@ const schema: SchemaInfo = {
   columns: [],
   foreignKeys: [
     {
-      ...{ schema: 'sales', table: 'invoices', column: 'vendor_id', constraintName: 'v' },
-      ...{ refSchema: 'sales', refTable: 'vendors', refColumn: 'id' },
+      schema: 'sales',
+      table: 'invoices',
+      column: 'vendor_id',
+      constraintName: 'v',
+      refSchema: 'sales',
+      refTable: 'vendors',
+      refColumn: 'id',
     },
   ],
 } as never

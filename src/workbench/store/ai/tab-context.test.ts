@@ -12,7 +12,11 @@ test('the values of filters are told only where the user lets rows leave', () =>
     ],
   }
   const columns = Array.from({ length: 45 }, (_, n) => ({
-    ...{ schema: 'public', table: 'orders', name: `c${n}`, ordinal: n, dataType: 'text' },
+    schema: 'public',
+    table: 'orders',
+    name: `c${n}`,
+    ordinal: n,
+    dataType: 'text',
   }))
   const schema = SchemaInfo.parse({ schemas: [], tables: [], columns })
   const session = { tabs: [tab], activeTabId: tab.id, schema }

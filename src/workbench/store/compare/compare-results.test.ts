@@ -113,7 +113,9 @@ test('columns of one name are paired in their order, and refusals say which colu
   const diff = await compare(a, b, { keys: ['id'] })
   expect(diff).toMatchObject({
     columns: ['id', 'x', 'x (2)'],
-    ...{ pairedByPosition: ['x'], onlyLeft: ['gone'], onlyRight: ['new'] },
+    pairedByPosition: ['x'],
+    onlyLeft: ['gone'],
+    onlyRight: ['new'],
   })
   expect(diff.rows[0]?.changed).toEqual([2])
   await expect(compare(a, b, { keys: ['id'], ignore: ['ID'] })).rejects.toThrow(

@@ -121,7 +121,12 @@ export async function compareResults(
     keys: keyPlaces.map(({ name }) => name),
     keyIndexes: keyPlaces.map((_pair, place) => place),
     pairedByPosition: duplicateNames(left.columns).map((name) => name.toLowerCase()),
-    ...{ onlyLeft, onlyRight, ignored, summary, rows, changedPerColumn },
+    onlyLeft,
+    onlyRight,
+    ignored,
+    summary,
+    rows,
+    changedPerColumn,
   }
 }
 

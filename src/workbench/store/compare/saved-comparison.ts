@@ -32,7 +32,11 @@ export function parseSavedComparison(entry: unknown): SavedComparison | undefine
   const [a, b] = [sideOf(entry.a), sideOf(entry.b)]
   if (!a || !b || typeof id !== 'string' || typeof name !== 'string') return undefined
   return {
-    ...{ id, name, a, b, options: optionsOf(options) },
+    id,
+    name,
+    a,
+    b,
+    options: optionsOf(options),
     savedAt: typeof savedAt === 'number' ? savedAt : 0,
   }
 }

@@ -17,7 +17,11 @@ export function sideFromTab(session: Session, tab: WorkbenchTab): CompareSide | 
   const connectionId = session.activeConfig?.id ?? null
   return {
     ...EMPTY_SIDE,
-    ...{ status: 'ready', origin: 'tab', connectionId, sql, tabTitle: tab.title },
+    status: 'ready',
+    origin: 'tab',
+    connectionId,
+    sql,
+    tabTitle: tab.title,
     connectionName: connectionNameOf(session, connectionId),
     capturedAt: lifecycle.phase === 'succeeded' ? lifecycle.since : Date.now(),
     source: sourceOf(result),

@@ -5,7 +5,9 @@ afterEach(() => vi.unstubAllGlobals())
 
 const result = (...ids: number[]) => ({
   columns: [{ name: 'id', dataTypeID: 23, dataTypeName: 'int4' }],
-  ...{ rows: ids.map((id) => [id]), rowCount: ids.length, durationMs: 1 },
+  rows: ids.map((id) => [id]),
+  rowCount: ids.length,
+  durationMs: 1,
 })
 const query = (sql: string, connectionId: string | null = null) =>
   ({ kind: 'query', connectionId, sql }) as const
@@ -85,7 +87,8 @@ test('a side says why it has no rows, and a saved comparison runs both queries a
   b.fail('That connection is not saved any more.')
   await vi.waitFor(() =>
     expect(of(later)?.b).toMatchObject({
-      ...{ status: 'error', connectionName: 'Old shop' },
+      status: 'error',
+      connectionName: 'Old shop',
       error: 'That connection is not saved any more.',
     }),
   )

@@ -85,7 +85,12 @@ export const useCompare = create<CompareStore>()((set, get) => {
     const runId = crypto.randomUUID()
     const loading: CompareSide = {
       ...EMPTY_SIDE,
-      ...{ status: 'loading', origin: 'query', connectionId, sql, tabTitle, runId },
+      status: 'loading',
+      origin: 'query',
+      connectionId,
+      sql,
+      tabTitle,
+      runId,
       connectionName: connectionNameOf(session, connectionId, seed.connectionName),
       startedAt: Date.now(),
       primaryKeys: primaryKeysFor(session, sql, connectionId),
@@ -105,8 +110,11 @@ export const useCompare = create<CompareStore>()((set, get) => {
           result.columns.length === 0
             ? { status: 'error', error: 'That statement returns no rows to compare.' }
             : {
-                ...{ status: 'ready', source: sourceOf(result), rowCount: result.rows.length },
-                ...{ truncated: result.truncated === true, capturedAt: Date.now() },
+                status: 'ready',
+                source: sourceOf(result),
+                rowCount: result.rows.length,
+                truncated: result.truncated === true,
+                capturedAt: Date.now(),
               },
         ),
       (error: unknown) => settle({ status: 'error', error: friendlyRunError(error) }),
@@ -259,7 +267,9 @@ export const useCompare = create<CompareStore>()((set, get) => {
       patch(tabId, { exportNote: null })
       try {
         const saved = await ipc.export.save({
-          ...{ format, defaultPath: 'comparison', rows },
+          format,
+          defaultPath: 'comparison',
+          rows,
           columns: columns.map((name) => ({ name, dataTypeID: 25, dataTypeName: 'text' })),
         })
         if (!saved.ok) return
@@ -276,8 +286,12 @@ export const useCompare = create<CompareStore>()((set, get) => {
       if (!session?.a.sql.trim() || !session.b.sql.trim()) return
       const id = session.savedId ?? crypto.randomUUID()
       const saved: SavedComparison = {
-        ...{ id, name: name.trim() || 'Comparison', options: session.options, savedAt: Date.now() },
-        ...{ a: savedSide(session.a), b: savedSide(session.b) },
+        id,
+        name: name.trim() || 'Comparison',
+        options: session.options,
+        savedAt: Date.now(),
+        a: savedSide(session.a),
+        b: savedSide(session.b),
       }
       writeSaved([saved, ...savedList(useSession.getState()).filter((other) => other.id !== id)])
       patch(tabId, { savedId: id })

@@ -33,8 +33,16 @@ export function dataFileSessionConfig(
 
 export function sqliteConfig(path: string): ConnectionConfig {
   return {
-    ...{ id: crypto.randomUUID(), name: baseName(path), engine: 'sqlite', database: path },
-    ...{ host: 'local', port: 1, user: '', password: '', ssl: false, readOnly: false },
+    id: crypto.randomUUID(),
+    name: baseName(path),
+    engine: 'sqlite',
+    database: path,
+    host: 'local',
+    port: 1,
+    user: '',
+    password: '',
+    ssl: false,
+    readOnly: false,
   }
 }
 

@@ -19,7 +19,8 @@ test('the same files and attachments find their session again', () => {
   expect(dataFileSessionId(['/data/a.csv'], ['conn-1'])).toBe('duckdb-1r92pos')
   const files = ['/d/a.csv', 'C:\\d\\shop.duckdb', '/d/b.csv']
   expect(dataFileSessionConfig(files)).toMatchObject({
-    ...{ name: 'shop.duckdb +2', database: 'C:\\d\\shop.duckdb' },
+    name: 'shop.duckdb +2',
+    database: 'C:\\d\\shop.duckdb',
     duckdb: { files: ['/d/a.csv', '/d/b.csv'] },
   })
 })

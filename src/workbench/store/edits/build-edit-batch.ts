@@ -87,7 +87,8 @@ export function buildEditBatch(
     const star = starOf(schema, row.schema, row.table, dialect)
     const mayMove = findTable(schema, row.schema, row.table)?.implicitRowid !== undefined
     const watch = {
-      ...{ asLoaded: lookUp(guards, '1'), row: lookUp([], star) },
+      asLoaded: lookUp(guards, '1'),
+      row: lookUp([], star),
       ...(mayMove && { mayMove }),
     } as EditStatement['watch']
     add(kind, from, buildSql({ ...row, guards: [] }), { watch })

@@ -62,7 +62,9 @@ test.each(engines)('%s stores every value as it was typed, and copies it so', as
     `INSERT INTO t VALUES (1, ${columns.map(([, before]) => before).join(', ')})`,
   )
   const cells = columns.map(([, , value], n) => ({
-    ...{ rowIndex: 0, columnIndex: column(`c${n}`), value },
+    rowIndex: 0,
+    columnIndex: column(`c${n}`),
+    value,
   }))
   expect(store().updateCells(cells)).toEqual({ queued: cells.length, unchanged: 0, skipped: 0 })
   expect(await commit()).toBeUndefined()

@@ -47,7 +47,8 @@ export function discardOnly(isMeant: (edit: PendingEdit, tabId: string) => boole
   }
   push(
     {
-      ...{ id: TOAST, tone: 'info' },
+      id: TOAST,
+      tone: 'info',
       title: `Discarded ${counted(count, 'change')}.`,
       actions: [{ label: 'Undo', run: undo }],
     },

@@ -43,7 +43,9 @@ export function requireTableTarget(get: SessionGet): EditTarget | undefined {
   const { id, kind, tableSchema: schema, tableName: table, queryResult } = activeTab(get()) ?? {}
   if (!id || kind !== 'table' || !schema || !table || !queryResult) return undefined
   return {
-    ...{ tabId: id, schema, table },
+    tabId: id,
+    schema,
+    table,
     columns: queryResult.columns,
     rows: queryResult.rows,
     pkNames: tablePkNames(info, schema, table),

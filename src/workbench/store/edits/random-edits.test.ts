@@ -37,13 +37,15 @@ const tables: Record<TableEngine, Record<string, OddTable>> = {
     },
     floats: {
       create: [`CREATE TABLE % (${id}, a float8, b float4)`],
-      ...{ key: 'id', columns: { a: floats, b: floats } },
+      key: 'id',
+      columns: { a: floats, b: floats },
     },
     'a key of two': {
       create: [
         "CREATE TABLE % (part char(3) DEFAULT 'x', id varchar(9), a numeric(9,2), PRIMARY KEY (part, id))",
       ],
-      ...{ key: 'id', columns: { part: ['y', 'zz'], a: ['1.5', '2.50', '3'] } },
+      key: 'id',
+      columns: { part: ['y', 'zz'], a: ['1.5', '2.50', '3'] },
     },
     documents: {
       create: [`CREATE TABLE % (${id}, a jsonb, b json, c int[])`],
@@ -52,11 +54,15 @@ const tables: Record<TableEngine, Record<string, OddTable>> = {
     },
     cascade: {
       create: [`CREATE TABLE % (${id}, a text, up int REFERENCES % ON DELETE CASCADE)`],
-      ...{ key: 'id', columns: { a: texts }, then: chains },
+      key: 'id',
+      columns: { a: texts },
+      then: chains,
     },
     'set null': {
       create: [`CREATE TABLE % (${id}, a text, up int REFERENCES % ON DELETE SET NULL)`],
-      ...{ key: 'id', columns: { a: texts }, then: chains },
+      key: 'id',
+      columns: { a: texts },
+      then: chains,
     },
     'soft delete': {
       create: [
@@ -65,7 +71,8 @@ const tables: Record<TableEngine, Record<string, OddTable>> = {
           'BEGIN UPDATE % SET gone = true WHERE id = OLD.id; RETURN NULL; END'`,
         'CREATE TRIGGER soft BEFORE DELETE ON % FOR EACH ROW EXECUTE FUNCTION soft_%()',
       ],
-      ...{ key: 'id', columns: { a: texts } },
+      key: 'id',
+      columns: { a: texts },
     },
     'others counted': {
       create: [
@@ -74,7 +81,8 @@ const tables: Record<TableEngine, Record<string, OddTable>> = {
           'BEGIN UPDATE % SET b = b + 1; RETURN NULL; END'`,
         'CREATE TRIGGER count AFTER DELETE ON % FOR EACH ROW EXECUTE FUNCTION count_%()',
       ],
-      ...{ key: 'id', columns: { a: texts, b: ['100'] } },
+      key: 'id',
+      columns: { a: texts, b: ['100'] },
     },
     partitions: {
       create: [
@@ -82,13 +90,15 @@ const tables: Record<TableEngine, Record<string, OddTable>> = {
         'CREATE TABLE %_0 PARTITION OF % FOR VALUES WITH (modulus 2, remainder 0)',
         'CREATE TABLE %_1 PARTITION OF % FOR VALUES WITH (modulus 2, remainder 1)',
       ],
-      ...{ key: 'id', columns: { a: texts } },
+      key: 'id',
+      columns: { a: texts },
     },
     'times and bytes': {
       create: [`CREATE TABLE % (${id}, a timestamptz, b interval, c bytea)`],
       key: 'id',
       columns: {
-        ...{ a: ['2026-10-25 02:05+02', '2026-10-25 02:05+01'], b: ['1 day', '24:00'] },
+        a: ['2026-10-25 02:05+02', '2026-10-25 02:05+01'],
+        b: ['1 day', '24:00'],
         c: ['\\x', '\\x00ff'],
       },
     },
@@ -101,39 +111,45 @@ const tables: Record<TableEngine, Record<string, OddTable>> = {
     },
     floats: {
       create: [`CREATE TABLE % (${id}, a double, b float, c float(7,3))`],
-      ...{ key: 'id', columns: { a: floats, b: floats, c: ['0.5', '1.25'] } },
+      key: 'id',
+      columns: { a: floats, b: floats, c: ['0.5', '1.25'] },
     },
     'a key of two': {
       create: [
         "CREATE TABLE % (part char(3) DEFAULT 'x', id varchar(9), a decimal(9,2), PRIMARY KEY (part, id))",
       ],
-      ...{ key: 'id', columns: { part: ['y', 'zz'], a: ['1.5', '2.50', '3'] } },
+      key: 'id',
+      columns: { part: ['y', 'zz'], a: ['1.5', '2.50', '3'] },
     },
     'a key of bytes': {
       create: [
         `CREATE TABLE % (part binary(2) DEFAULT X'00ff', ${id.replace(' PRIMARY KEY', '')}, a bit(9), b blob, PRIMARY KEY (part, id))`,
       ],
-      ...{
-        key: 'id',
-        columns: { a: ['5', '\\x0101'], b: ['\\x00', '\\xff'] },
-        bytes: ['part', 'a', 'b'],
-      },
+      key: 'id',
+      columns: { a: ['5', '\\x0101'], b: ['\\x00', '\\xff'] },
+      bytes: ['part', 'a', 'b'],
     },
     cascade: {
       create: [
         `CREATE TABLE % (${id}, a text, up int, FOREIGN KEY (up) REFERENCES % (id) ON DELETE CASCADE)`,
       ],
-      ...{ key: 'id', columns: { a: texts }, then: chains },
+      key: 'id',
+      columns: { a: texts },
+      then: chains,
     },
     'set null': {
       create: [
         `CREATE TABLE % (${id}, a text, up int, FOREIGN KEY (up) REFERENCES % (id) ON DELETE SET NULL)`,
       ],
-      ...{ key: 'id', columns: { a: texts }, then: chains },
+      key: 'id',
+      columns: { a: texts },
+      then: chains,
     },
     MyISAM: {
       create: [`CREATE TABLE % (${id}, a varchar(9), b int) ENGINE = MyISAM`],
-      ...{ key: 'id', columns: { a: texts, b: numbers }, savesAtOnce: true },
+      key: 'id',
+      columns: { a: texts, b: numbers },
+      savesAtOnce: true,
     },
     members: {
       create: [`CREATE TABLE % (${id}, a enum('small','Large','3'), b set('x','y'), c year)`],
@@ -145,7 +161,8 @@ const tables: Record<TableEngine, Record<string, OddTable>> = {
         `CREATE TABLE % (${id}, a text, b int DEFAULT 0)`,
         'CREATE TRIGGER count_% BEFORE UPDATE ON % FOR EACH ROW SET NEW.b = OLD.b + 1',
       ],
-      ...{ key: 'id', columns: { a: texts } },
+      key: 'id',
+      columns: { a: texts },
     },
     times: {
       create: [`CREATE TABLE % (${id}, a timestamp(3) NULL, b datetime, c time)`],
@@ -165,29 +182,39 @@ const tables: Record<TableEngine, Record<string, OddTable>> = {
     },
     floats: {
       create: [`CREATE TABLE % (${id}, a real, b numeric)`],
-      ...{ key: 'id', columns: { a: floats, b: floats } },
+      key: 'id',
+      columns: { a: floats, b: floats },
     },
     'no key': {
       create: ['CREATE TABLE % (id int, a text, b int)'],
-      ...{ key: 'id', columns: { a: texts, b: numbers }, movesRows: true },
+      key: 'id',
+      columns: { a: texts, b: numbers },
+      movesRows: true,
     },
     'row ids used again': {
       create: ['CREATE TABLE % (id int, a text COLLATE NOCASE, b real)'],
-      ...{ key: 'id', columns: { a: texts, b: floats }, movesRows: true },
+      key: 'id',
+      columns: { a: texts, b: floats },
+      movesRows: true,
     },
     'no row id': {
       create: [
         "CREATE TABLE % (part text DEFAULT 'x', id int, a text, PRIMARY KEY (part, id)) WITHOUT ROWID",
       ],
-      ...{ key: 'id', columns: { part: ['y', 'X'], a: texts } },
+      key: 'id',
+      columns: { part: ['y', 'X'], a: texts },
     },
     cascade: {
       create: [`CREATE TABLE % (${id}, a text, up int REFERENCES % ON DELETE CASCADE)`],
-      ...{ key: 'id', columns: { a: texts }, then: chains },
+      key: 'id',
+      columns: { a: texts },
+      then: chains,
     },
     'set null': {
       create: [`CREATE TABLE % (${id}, a text, up int REFERENCES % ON DELETE SET NULL)`],
-      ...{ key: 'id', columns: { a: texts }, then: chains },
+      key: 'id',
+      columns: { a: texts },
+      then: chains,
     },
     'soft delete': {
       create: [
@@ -195,18 +222,21 @@ const tables: Record<TableEngine, Record<string, OddTable>> = {
         `CREATE TRIGGER soft_% BEFORE DELETE ON %
           BEGIN UPDATE % SET gone = 1 WHERE id = OLD.id; SELECT RAISE(IGNORE); END`,
       ],
-      ...{ key: 'id', columns: { a: texts } },
+      key: 'id',
+      columns: { a: texts },
     },
     'others counted': {
       create: [
         `CREATE TABLE % (${id}, a text, b int DEFAULT 0)`,
         'CREATE TRIGGER count_% AFTER DELETE ON % BEGIN UPDATE % SET b = b + 1; END',
       ],
-      ...{ key: 'id', columns: { a: texts, b: ['100'] } },
+      key: 'id',
+      columns: { a: texts, b: ['100'] },
     },
     'no types': {
       create: ['CREATE TABLE % (id INTEGER PRIMARY KEY, a, b)'],
-      ...{ key: 'id', columns: { a: ['x', ''], b: ['y'] } },
+      key: 'id',
+      columns: { a: ['x', ''], b: ['y'] },
     },
   },
 }

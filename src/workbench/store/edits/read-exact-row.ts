@@ -31,7 +31,9 @@ export async function readExactRow(
   const select = columns.map((column) => exactly(dialect, column))
   if (engine === 'sqlite') select.push(...columns.map(({ name }) => `typeof(${quoteIdent(name)})`))
   const { sql, params } = buildRowLookupSql({
-    ...{ ...place, dialect, select },
+    ...place,
+    dialect,
+    select,
     binaryColumns: binaryColumns(schema, engine, place),
     operatorSchemas: operatorSchemas(schema, place),
   })

@@ -87,7 +87,10 @@ export async function readCurrentRow(
   const engine = activeConfig?.engine
   const dialect = dialectFor(engine)
   const { sql, params } = buildRowLookupSql({
-    ...{ schema: place.schema, table: place.table, pkValues: place.pkValues, dialect },
+    schema: place.schema,
+    table: place.table,
+    pkValues: place.pkValues,
+    dialect,
     select: [starOf(schema, place.schema, place.table, dialect)],
     binaryColumns: binaryColumns(schema, engine, place),
     operatorSchemas: operatorSchemas(schema, place),
@@ -99,7 +102,9 @@ export async function readCurrentRow(
   return (
     row &&
     columns.map(({ name, dataTypeName: type, noEquality }, index) => ({
-      ...{ column: name, type, value: cellToText(row[index]) },
+      column: name,
+      type,
+      value: cellToText(row[index]),
       ...(noEquality && { noEquality }),
     }))
   )

@@ -146,7 +146,9 @@ test('ten thousand pasted cells are staged in half a second and saved together',
   store().setPageSize(2_000)
   await loaded()
   const cells = Array.from({ length: 10_000 }, (_, index) => ({
-    ...{ rowIndex: Math.floor(index / 5), columnIndex: (index % 5) + 1, value: `v${index}` },
+    rowIndex: Math.floor(index / 5),
+    columnIndex: (index % 5) + 1,
+    value: `v${index}`,
   }))
   const spent = processorTime()
   expect(store().updateCells(cells).queued).toBe(10_000)

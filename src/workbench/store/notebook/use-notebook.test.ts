@@ -4,8 +4,10 @@ import { openSessionStore } from '../../../../tests/support/session-store'
 afterEach(() => vi.unstubAllGlobals())
 
 const rows = (value: number) => ({
-  ...{ columns: [{ name: 'n', dataTypeID: 23, dataTypeName: 'int4' }], rows: [[value]] },
-  ...{ rowCount: 1, durationMs: 1 },
+  columns: [{ name: 'n', dataTypeID: 23, dataTypeName: 'int4' }],
+  rows: [[value]],
+  rowCount: 1,
+  durationMs: 1,
 })
 
 async function notebookWith(sql: string) {

@@ -20,7 +20,11 @@ async function openTail() {
   }
   const tab = (id: string) => useNotifications.getState().tabs.get(id)
   return {
-    ...{ store, bridge, openTab, tab, tail: useNotifications.getState },
+    store,
+    bridge,
+    openTab,
+    tab,
+    tail: useNotifications.getState,
     payloads: (id: string) => tab(id)?.messages.map(({ seq, payload }) => `${seq} ${payload}`),
     stopped: () => bridge.calls.filter(({ name }) => name === 'pgListen.stop').length,
     notify: (channel: string, payload: string, pid = 7) =>

@@ -3,8 +3,12 @@ import { openSessionStore } from '../../../../tests/support/session-store'
 import type { SettingsShape } from '../../../shared/settings/settings-shape'
 
 const overviewOf = (...names: string[]) => ({
-  ...{ clusterName: 'test', distribution: 'opensearch', version: '2.4.1', health: 'green' },
-  ...{ nodes: 1, indices: names.map((index) => ({ index })) },
+  clusterName: 'test',
+  distribution: 'opensearch',
+  version: '2.4.1',
+  health: 'green',
+  nodes: 1,
+  indices: names.map((index) => ({ index })),
 })
 
 async function openCluster() {

@@ -151,7 +151,10 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
         return false
       case 'confirm':
         armProdGate(set, {
-          ...{ sql, tabId: tab.id, reason: decision.reason, base: target.base },
+          sql,
+          tabId: tab.id,
+          reason: decision.reason,
+          base: target.base,
           ...(sql !== target.sql && { written: target.sql }),
           ...(lostReferences.length > 0 && { lostReferences }),
         })

@@ -4,7 +4,10 @@ import { createEmptyTab } from '../tabs/workbench-tab'
 
 const text = 'select 1;\n-- next\nselect 2;\n  '
 const caret = (cursorOffset: number, selectionStart = 0, selectionEnd = 0) => ({
-  ...{ cursorOffset, selectionStart, selectionEnd, bufferLength: text.length },
+  cursorOffset,
+  selectionStart,
+  selectionEnd,
+  bufferLength: text.length,
 })
 
 test.each([

@@ -22,9 +22,17 @@ test('the journal follows the work, and forgets it when the user leaves', async 
 
   const tabId = session.getState().openSqlInNewTab('select 1', { title: 'work' })
   const edit: ChangedCell = {
-    ...{ id: 'e', tabId, schema: 'public', table: 't', connectionGen: 1 },
-    ...{ kind: 'update', pkValues: { id: '1' }, rowKey: '[["id","1"]]' },
-    ...{ column: 'a', oldValue: 'a', newValue: 'b' },
+    id: 'e',
+    tabId,
+    schema: 'public',
+    table: 't',
+    connectionGen: 1,
+    kind: 'update',
+    pkValues: { id: '1' },
+    rowKey: '[["id","1"]]',
+    column: 'a',
+    oldValue: 'a',
+    newValue: 'b',
   }
   session.setState({
     pendingEditsByTab: new Map([[tabId, [edit]]]),

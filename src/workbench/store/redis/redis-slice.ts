@@ -157,7 +157,8 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
           newestOverview = asked
           const isMended = get().redisError?.startsWith(OVERVIEW_FAILED)
           set({
-            ...{ redisOverview, redisOverviewAt: Date.now() },
+            redisOverview,
+            redisOverviewAt: Date.now(),
             ...(isMended && { redisError: null }),
           })
           // A cluster has only database 0, though the connection may name another one.

@@ -6,7 +6,9 @@ import type { SettingsShape } from '../../../shared/settings/settings-shape'
 afterEach(() => vi.unstubAllGlobals())
 
 const page = (cursor: string, ...keys: string[]) => ({
-  ...{ cursor, scanned: keys.length, iterations: 1 },
+  cursor,
+  scanned: keys.length,
+  iterations: 1,
   keys: keys.map((key) => ({ key, type: 'string', ttlMs: null, sizeBytes: null })),
 })
 const overview = {
@@ -19,7 +21,12 @@ const overview = {
 
 async function openServer(database = '3', strip?: string) {
   const server = (id: string) => ({
-    ...{ id, name: id, engine: 'redis', host: id, database, readOnly: id === 'b' },
+    id,
+    name: id,
+    engine: 'redis',
+    host: id,
+    database,
+    readOnly: id === 'b',
   })
   const opened = await openSessionStore({
     'vault.list': () => ['a', 'b'].map(server),
@@ -165,7 +172,10 @@ async function openTail() {
   const tab = (id: string) => useRedisTabs.getState().pubsub.get(id)
   const publish = (message: string, subscription?: string, pattern = false) =>
     tell({
-      ...{ channel: subscription ? 'news' : '(ketrel)', message, pattern, timestamp: 0 },
+      channel: subscription ? 'news' : '(ketrel)',
+      message,
+      pattern,
+      timestamp: 0,
       ...(subscription && { subscription }),
     })
   const tellNow = (message: RedisPubsubMessage) => tell(message)

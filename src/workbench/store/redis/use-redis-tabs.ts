@@ -76,9 +76,16 @@ export const useRedisTabs = create<RedisTabs>()((set, get) => ({
     const before = get().pubsub.get(tabId)
     if (before && isOn(before)) return
     const started: PubsubTabState = {
-      ...{ messages: [], seq: 0, dropped: 0, ...before },
-      ...{ channel, pattern: isPattern, paused: false, error: null },
-      ...{ status: 'subscribing', isCutOff: false },
+      messages: [],
+      seq: 0,
+      dropped: 0,
+      ...before,
+      channel,
+      pattern: isPattern,
+      paused: false,
+      error: null,
+      status: 'subscribing',
+      isCutOff: false,
     }
     set(({ pubsub }) => ({ pubsub: new Map(pubsub).set(tabId, started) }))
     const { pubsubPatch } = get()

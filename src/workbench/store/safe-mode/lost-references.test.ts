@@ -32,8 +32,16 @@ async function open(name: string) {
   const worker = await startWorker()
   workers.push(worker)
   const config: ConnectionConfig = {
-    ...{ id: 'a', name: 'a', engine: 'sqlite', host: 'local', port: 1, user: '', password: '' },
-    ...{ ssl: false, readOnly: false, database },
+    id: 'a',
+    name: 'a',
+    engine: 'sqlite',
+    host: 'local',
+    port: 1,
+    user: '',
+    password: '',
+    ssl: false,
+    readOnly: false,
+    database,
   }
   const { connectionGen } = await worker.ask('connect', { config })
   const { session } = await openSessionStore({

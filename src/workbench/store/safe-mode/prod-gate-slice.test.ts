@@ -18,7 +18,8 @@ test('one question at a time: a second one is declined, and the first gets its a
   const first = store().confirmUserSqlDetailed(write, { summary: 'Import 3 rows' })
   expect(store().prodGate).toMatchObject({ kind: 'external', summary: 'Import 3 rows' })
   expect(await store().confirmUserSqlDetailed(write)).toEqual({
-    ...{ ok: false, reason: 'declined' },
+    ok: false,
+    reason: 'declined',
     message: 'Another confirmation is already open — answer it first.',
   })
   store().confirmProdGate()

@@ -61,7 +61,8 @@ test('a stopped script is cut back by one statement, and the rest of it is kept'
 test('a change that is lost, refused or cancelled is never shown as saved', async () => {
   const { store, run } = await connectedStore()
   expect(await run('DELETE FROM nowhere')).toMatchObject({
-    ...{ phase: 'failed', error: 'relation "nowhere" does not exist' },
+    phase: 'failed',
+    error: 'relation "nowhere" does not exist',
   })
 
   const waiting = run('UPDATE t SET a = length(pg_sleep(20)::text)')

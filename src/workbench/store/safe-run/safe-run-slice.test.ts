@@ -11,7 +11,9 @@ const body = { kind: 'update', statement, affected: 12, durationMs: 3 }
 const report = { ...body, runId: 'r1', nested: false, txnState: 'active', expiresAt: 0 }
 const step = (index: number, status: string) => ({ ...body, index, status })
 const outcome = (outcome: string, reason?: string) => ({
-  ...{ runId: 'r1', outcome, txnState: 'none' },
+  runId: 'r1',
+  outcome,
+  txnState: 'none',
   ...(reason && { reason }),
 })
 
@@ -166,7 +168,8 @@ test('a run that meets a lost connection says what the worker says: none was ope
   start.fail('Nothing was changed. Reconnected: try again.', 'undone')
   await running
   expect(run()).toMatchObject({
-    ...{ phase: 'failed', outcomeUnknown: false },
+    phase: 'failed',
+    outcomeUnknown: false,
     error: 'Nothing was changed. Reconnected: try again.',
   })
 })

@@ -299,7 +299,10 @@ export function safeRunTimeoutSec({ safeRunTimeoutSec: seconds }: SettingsShape)
 
 function newRun(token: number, tabId: string, sql: string, connectionGen: number): SafeRunState {
   return {
-    ...{ tabId, sql, connectionGen, token },
+    tabId,
+    sql,
+    connectionGen,
+    token,
     phase: 'failed',
     report: null,
     error: null,

@@ -34,7 +34,8 @@ export const useSupportBundle = create<SupportBundleStore>()((set, get) => {
       const preview = await ipc.support.preview({ redactHostsAndUsers })
       if (request !== newestRequest) return
       set(({ selected }) => ({
-        ...{ preview, loading: false },
+        preview,
+        loading: false,
         selected:
           (preview.files.find(({ name }) => name === selected) ?? preview.files[0])?.name ?? null,
       }))
@@ -45,8 +46,14 @@ export const useSupportBundle = create<SupportBundleStore>()((set, get) => {
   }
 
   return {
-    ...{ open: false, loading: false, saving: false, redactHostsAndUsers: false },
-    ...{ error: null, preview: null, selected: null, savedPath: null },
+    open: false,
+    loading: false,
+    saving: false,
+    redactHostsAndUsers: false,
+    error: null,
+    preview: null,
+    selected: null,
+    savedPath: null,
 
     openDialog() {
       set({ open: true, preview: null, selected: null, savedPath: null, error: null })

@@ -55,8 +55,17 @@ const engines: Record<string, Engine> = {
   },
   duckdb: {
     open: async () => ({
-      ...{ id: 'test', name: 'Test', engine: 'duckdb', host: 'local', port: 1, user: '' },
-      ...{ database: ':memory:', password: '', ssl: false, readOnly: false, duckdb: { files: [] } },
+      id: 'test',
+      name: 'Test',
+      engine: 'duckdb',
+      host: 'local',
+      port: 1,
+      user: '',
+      database: ':memory:',
+      password: '',
+      ssl: false,
+      readOnly: false,
+      duckdb: { files: [] },
     }),
     create: [
       `CREATE TABLE t AS SELECT map {'a"b': 18446744073709551615} AS m, union_value(n := 5) AS u,
@@ -118,7 +127,8 @@ test.each(Object.entries(engines))(
     const { info } = await worker.ask('introspect', {})
     const place = { schema: schemas[engine] ?? config.database, table: 't' }
     const table = {
-      ...{ ...place, dialect: dialectFor(engine) },
+      ...place,
+      dialect: dialectFor(engine),
       binaryColumns: binaryColumns(info as SchemaInfo, engine, place),
       filterExceptions: filterExceptions(info as SchemaInfo, engine, place),
     }

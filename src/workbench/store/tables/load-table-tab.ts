@@ -94,7 +94,8 @@ export async function runTableDataQuery(
       set({ pendingEditsByTab: withTabEdits(get().pendingEditsByTab, tabId, edits) })
     }
     patchTabById(set, tabId, {
-      ...{ page, pageSize },
+      page,
+      pageSize,
       ...resultPatch([result], 0),
       columnWidths: widthsFor(get(), tab, result.columns),
       queryRunState: 'idle',

@@ -81,18 +81,25 @@ test.each(kept)('pages neither repeat nor lose rows: %s', async (_, engine, made
       schemas: [],
       tables: [{ schema, name: 't', kind: 'table', rowCountEstimate: null, ...table }],
       columns: ['id', 'city', 'shop'].map((name, at) => ({
-        ...{ ...target, name, dataType: 'int', ordinal: at + 1 },
+        ...target,
+        name,
+        dataType: 'int',
+        ordinal: at + 1,
       })),
     })
     const ids = new Set<unknown>()
     for (let page = 0; page < PAGES; page++) {
       const { sql, params } = buildDataSql({
-        ...{ ...target, dialect: dialectFor(engine), sort, filters: [], page, pageSize: PAGE_SIZE },
-        ...{ allColumns: ['id', 'city', 'shop'], hiddenColumns: new Set() },
-        ...{
-          filterExceptions: new Map([['doc', 'json']]),
-          ...rowOrder(info, engine, target, sort),
-        },
+        ...target,
+        dialect: dialectFor(engine),
+        sort,
+        filters: [],
+        page,
+        pageSize: PAGE_SIZE,
+        allColumns: ['id', 'city', 'shop'],
+        hiddenColumns: new Set(),
+        filterExceptions: new Map([['doc', 'json']]),
+        ...rowOrder(info, engine, target, sort),
       })
       for (const [id] of await run(sql, params)) ids.add(String(id))
     }

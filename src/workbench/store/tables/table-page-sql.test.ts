@@ -12,7 +12,10 @@ import {
 } from './table-page-sql'
 
 const filter = (column: string, op: TableFilterOperator, value = ''): TableFilter => ({
-  ...{ id: 'f', column, op, value },
+  id: 'f',
+  column,
+  op,
+  value,
 })
 
 const engines = ['postgres', 'mysql', 'sqlite', 'duckdb'] as const
@@ -57,9 +60,16 @@ test.each(engines)('%s filters, sorts and pages', async (engine) => {
     )
     await run('CREATE VIEW v AS SELECT id, code, note, length(code) AS size FROM t')
     const page: PageQuery = {
-      ...{ dialect, schema, table: 'v', sort: [], filters: [], primaryKey: ['id'] },
-      ...{ allColumns: ['id', 'code', 'note', 'size'], hiddenColumns: new Set(['code', 'note']) },
-      ...{ page: 0, pageSize: 50 },
+      dialect,
+      schema,
+      table: 'v',
+      sort: [],
+      filters: [],
+      primaryKey: ['id'],
+      allColumns: ['id', 'code', 'note', 'size'],
+      hiddenColumns: new Set(['code', 'note']),
+      page: 0,
+      pageSize: 50,
     }
     const idsOf = async (query: Partial<PageQuery>) => {
       const { sql, params } = buildDataSql({ ...page, ...query })
@@ -82,8 +92,15 @@ test.each(engines)('%s filters, sorts and pages', async (engine) => {
 test('rows without a key are told by their place', () => {
   const query = (engine: string) =>
     buildDataSql({
-      ...{ dialect: dialectFor(engine), schema: 's', table: 't', sort: [], filters: [] },
-      ...{ allColumns: ['a'], hiddenColumns: new Set(['a']), page: 2, pageSize: 10 },
+      dialect: dialectFor(engine),
+      schema: 's',
+      table: 't',
+      sort: [],
+      filters: [],
+      allColumns: ['a'],
+      hiddenColumns: new Set(['a']),
+      page: 2,
+      pageSize: 10,
       ...(engine === 'sqlite' ? { implicitKey: 'rowid' } : { lastTerms: ['ctid'] }),
     }).sql.split('\n')
   expect(query('postgres')).toEqual([

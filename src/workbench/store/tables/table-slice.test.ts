@@ -7,11 +7,20 @@ import { applyTableView, restoreTableView } from './table-view'
 afterEach(() => vi.unstubAllGlobals())
 
 const column = (table: string) => (name: string, index: number) => ({
-  ...{ schema: 'public', table, name, dataType: 'int4', ordinal: index + 1 },
-  ...{ isPrimaryKey: name === 'id', isNullable: true, hasDefault: false },
+  schema: 'public',
+  table,
+  name,
+  dataType: 'int4',
+  ordinal: index + 1,
+  isPrimaryKey: name === 'id',
+  isNullable: true,
+  hasDefault: false,
 })
 const table = (name: string, rowCountEstimate = 10, kind = 'table') => ({
-  ...{ schema: 'public', name, kind, rowCountEstimate },
+  schema: 'public',
+  name,
+  kind,
+  rowCountEstimate,
 })
 const schema = {
   ...schemaOf('public'),

@@ -306,8 +306,13 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
 
     resetTableView() {
       const tabId = changeTable(() => ({
-        ...{ filters: [], tableSort: [], page: 0, ...NO_SELECTION },
-        ...{ hiddenColumns: new Set(), agentHiddenColumns: new Set(), isViewRefused: false },
+        filters: [],
+        tableSort: [],
+        page: 0,
+        ...NO_SELECTION,
+        hiddenColumns: new Set(),
+        agentHiddenColumns: new Set(),
+        isViewRefused: false,
       }))
       if (!tabId) return
       void saveColumnState(get, tabId)

@@ -69,16 +69,28 @@ test('a crash journal brings back its tabs, and its edits even without their tab
   const store = await openSessionStore()
   const { setPendingRecoveries } = await import('../recovery/pending-recoveries')
   const edit = {
-    ...{ kind: 'update' as const, schema: 'crm', table: 'users', pkValues: { id: '1' } },
-    ...{ column: 'name', oldValue: 'a', newValue: 'b' },
+    kind: 'update' as const,
+    schema: 'crm',
+    table: 'users',
+    pkValues: { id: '1' },
+    column: 'name',
+    oldValue: 'a',
+    newValue: 'b',
   }
   setPendingRecoveries({
-    ...{ unclean: true, cause: 'exit', announce: [], hasLog: false },
+    unclean: true,
+    cause: 'exit',
+    announce: [],
+    hasLog: false,
     journals: [
       {
-        ...{ v: 1, savedAt: 0, connectionId: 'a', txnActive: false },
+        v: 1,
+        savedAt: 0,
+        connectionId: 'a',
+        txnActive: false,
         strip: {
-          ...{ v: 1, activeIndex: 1 },
+          v: 1,
+          activeIndex: 1,
           tabs: [
             { kind: 'gone' },
             { kind: 'table', title: 't', tableSchema: 'public', tableName: 't' },

@@ -28,11 +28,15 @@ test('tabs come back as they were, without what cannot be stored', () => {
   const request = { method: 'POST', path: '/logs/_search', body: '{"size": 1}' }
   const ofConsole: WorkbenchTab = {
     ...createEmptyTab(50, 'console'),
-    ...{ kind: 'os-console', osRequest: request },
+    kind: 'os-console',
+    osRequest: request,
   }
   const search: WorkbenchTab = {
     ...createEmptyTab(50, 'logs · search'),
-    ...{ kind: 'os-search', osIndex: 'logs', osBody: '{"size": 1}', osView: 'dsl' },
+    kind: 'os-search',
+    osIndex: 'logs',
+    osBody: '{"size": 1}',
+    osView: 'dsl',
   }
   const diagram: WorkbenchTab = { ...createEmptyTab(50), kind: 'er-diagram' }
 

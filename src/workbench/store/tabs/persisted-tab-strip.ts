@@ -195,7 +195,9 @@ function persistedTab(tab: WorkbenchTab): PersistedTab {
     // The file of the team holds the values too, and the next save must not empty them there.
     const ofTeam = workspaceFile && { workspaceFile, queryVars: withoutSecretValues(queryVars) }
     return {
-      ...{ kind: 'sql', title, sql },
+      kind: 'sql',
+      title,
+      sql,
       ...(cleanSql && { cleanSql }),
       ...(fileName && { fileName }),
       ...ofTeam,

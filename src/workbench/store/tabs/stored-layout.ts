@@ -15,7 +15,9 @@ const StoredLayout = z
     focus: z.enum(['primary', 'secondary']).catch('primary'),
   })
   .transform(({ secondary, secondaryActive = secondary[0] ?? 0, focus }) => ({
-    ...{ secondary, secondaryActive, focus },
+    secondary,
+    secondaryActive,
+    focus,
   }))
 export type StoredLayout = z.infer<typeof StoredLayout>
 

@@ -264,7 +264,14 @@ function copyOf(source: WorkbenchTab, tabs: readonly WorkbenchTab[]): WorkbenchT
   const { filters, tableSort, hiddenColumns, stickyColumns, columnWidths, viewMode, page } = source
   return {
     ...createTableTab(source.pageSize, source.tableSchema, source.tableName),
-    ...{ title, filters, tableSort, hiddenColumns, stickyColumns, columnWidths, viewMode, page },
+    title,
+    filters,
+    tableSort,
+    hiddenColumns,
+    stickyColumns,
+    columnWidths,
+    viewMode,
+    page,
   }
 }
 

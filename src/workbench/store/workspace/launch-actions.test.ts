@@ -22,7 +22,8 @@ async function begin() {
   const { useStructureDialogs } = await import('../structure/use-structure-dialogs')
   return {
     ...opened,
-    ...{ handleLaunch, openPastedConnection },
+    handleLaunch,
+    openPastedConnection,
     dialog: () => useStructureDialogs.getState().dialog,
   }
 }
@@ -43,7 +44,8 @@ test('an import into an unknown database connects nothing, and waits for the use
   await handleLaunch(importInto('elsewhere', 'users'))
   expect(useWorkbench.getState().overlay).toBeNull()
   expect(session.getState()).toMatchObject({
-    ...{ connectionState: 'idle', canvasMode: 'connections' },
+    connectionState: 'idle',
+    canvasMode: 'connections',
     dialogPrefill: { database: 'elsewhere' },
   })
   await session.getState().connectSaved('a')

@@ -59,7 +59,9 @@ function openPendingImport(): void {
   pendingImport = null
   const isThere = schema.tables.some(({ name, schema }) => name === table && schema === wanted)
   useStructureDialogs.getState().open({
-    ...{ kind: 'import', schema: wanted, file },
+    kind: 'import',
+    schema: wanted,
+    file,
     ...(isThere ? { table } : { table: null, newName: table }),
   })
 }

@@ -87,7 +87,9 @@ export function showOpened(): void {
   dismiss('workspace')
   if (!isFormFilledIn(useSession.getState())) return setCanvasMode('database')
   const id = push({
-    ...{ id: 'workspace', tone: 'info', title: `The workspace ${snapshot.name} is open` },
+    id: 'workspace',
+    tone: 'info',
+    title: `The workspace ${snapshot.name} is open`,
     actions: [
       {
         label: 'Show it',

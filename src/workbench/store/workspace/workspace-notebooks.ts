@@ -41,7 +41,10 @@ export async function replaceByWorkspaceNotebook(file: string): Promise<void> {
     }
     replaceCells(notebook.cells)
     link({
-      ...{ file, rev: entry?.rev ?? null, name: notebook.name, connectionId },
+      file,
+      rev: entry?.rev ?? null,
+      name: notebook.name,
+      connectionId,
       saved: cellsMark(notebook.cells),
     })
     useWorkbench.getState().setOverlay('notebook')

@@ -109,11 +109,13 @@ async function writeLinkedTab(tabId: string, overwrite: boolean): Promise<void> 
   const query = snapshot?.queries.find(({ path }) => path === file.path)
   const { name = tab.title, description, connection } = query ?? {}
   const written = await ipc.workspace.writeQuery({
-    ...{ path: file.path, name },
+    path: file.path,
+    name,
     ...(description !== undefined && { description }),
     ...(connection !== undefined && { connection }),
     ...contentOf(tab),
-    ...{ baseRev: file.rev, overwrite },
+    baseRev: file.rev,
+    overwrite,
   })
   if (written.ok) return noteSaved(tab, written)
   const replace = () => writeInTurn(() => writeLinkedTab(tabId, true))

@@ -16,8 +16,14 @@ function schemaOf(tables: Record<string, Column[]>): SchemaInfo {
   const names = Object.keys(tables)
   const columns = names.flatMap((table) =>
     tables[table]!.map(([name, dataType, rule], at) => ({
-      ...{ schema: 'public', table, name, dataType, ordinal: at + 1, hasDefault: false },
-      ...{ isPrimaryKey: rule === 'key', isNullable: rule === undefined },
+      schema: 'public',
+      table,
+      name,
+      dataType,
+      ordinal: at + 1,
+      hasDefault: false,
+      isPrimaryKey: rule === 'key',
+      isNullable: rule === undefined,
     })),
   )
   return {
@@ -28,7 +34,12 @@ function schemaOf(tables: Record<string, Column[]>): SchemaInfo {
       kind: 'table',
       rowCountEstimate: null,
     })),
-    ...{ columns, foreignKeys: [], routines: [], sequences: [], types: [], extensions: [] },
+    columns,
+    foreignKeys: [],
+    routines: [],
+    sequences: [],
+    types: [],
+    extensions: [],
   }
 }
 
@@ -189,8 +200,12 @@ function typeErrors(text: string): string[] {
     [join(import.meta.dirname, 'drizzle.d.ts'), DRIZZLE],
   ])
   const options: ts.CompilerOptions = {
-    ...{ strict: true, noEmit: true, skipLibCheck: true, types: [] },
-    ...{ target: ts.ScriptTarget.ES2022, module: ts.ModuleKind.ESNext },
+    strict: true,
+    noEmit: true,
+    skipLibCheck: true,
+    types: [],
+    target: ts.ScriptTarget.ES2022,
+    module: ts.ModuleKind.ESNext,
     moduleResolution: ts.ModuleResolutionKind.Bundler,
   }
   const host = ts.createCompilerHost(options)

@@ -14,7 +14,10 @@ import {
 import { planSearch } from './use-db-search'
 
 const spec = (fields: Partial<SearchSpec>): SearchSpec => ({
-  ...{ term: 'red', op: 'contains', caseSensitive: false, limit: 50 },
+  term: 'red',
+  op: 'contains',
+  caseSensitive: false,
+  limit: 50,
   ...fields,
 })
 

@@ -147,7 +147,11 @@ test('a plan keeps apart what refuses to run in a transaction', () => {
     {
       kind: 'addColumn',
       column: {
-        ...{ name: 'id', type: 'int', nullable: true, unique: true, primaryKey: true },
+        name: 'id',
+        type: 'int',
+        nullable: true,
+        unique: true,
+        primaryKey: true,
         comment: `it's`,
       },
     },

@@ -89,7 +89,10 @@ export function edgeGeometry(
   const y1 = columnY(from.node, edge.fromColumn, from.at, mode)
   const y2 = columnY(to.node, edge.toColumn, to.at, mode)
   const curve = (x1: number, x2: number, c1: number, c2: number) => ({
-    ...{ x1, y1, x2, y2 },
+    x1,
+    y1,
+    x2,
+    y2,
     path: `M ${x1} ${y1} C ${c1} ${y1}, ${c2} ${y2}, ${x2} ${y2}`,
   })
   const fromRight = from.at.x + CARD_WIDTH

@@ -16,7 +16,9 @@ function schemaOf(references: Record<string, readonly string[]>) {
     return { schema, name }
   }
   const tables = Object.keys(references).map((id) => ({
-    ...{ ...place(id), kind: 'table', rowCountEstimate: null },
+    ...place(id),
+    kind: 'table',
+    rowCountEstimate: null,
   }))
   const column = { isPrimaryKey: false, dataType: 'integer' }
   return SchemaInfo.parse({
@@ -26,14 +28,23 @@ function schemaOf(references: Record<string, readonly string[]>) {
       const { schema, name: table } = place(id)
       return ['id', ...others.map((other) => `${place(other).name}_id`), 'note'].map(
         (name, index) => ({
-          ...{ ...column, schema, table, name, ordinal: index + 1, isPrimaryKey: name === 'id' },
+          ...column,
+          schema,
+          table,
+          name,
+          ordinal: index + 1,
+          isPrimaryKey: name === 'id',
         }),
       )
     }),
     foreignKeys: Object.entries(references).flatMap(([id, others]) =>
       others.map((other) => ({
-        ...{ schema: place(id).schema, table: place(id).name, column: `${place(other).name}_id` },
-        ...{ refSchema: place(other).schema, refTable: place(other).name, refColumn: 'id' },
+        schema: place(id).schema,
+        table: place(id).name,
+        column: `${place(other).name}_id`,
+        refSchema: place(other).schema,
+        refTable: place(other).name,
+        refColumn: 'id',
       })),
     ),
   })

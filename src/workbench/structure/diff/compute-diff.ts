@@ -119,7 +119,12 @@ function changeOf(
   const lists = [addedCols, droppedCols, typeChanges, nullabilityChanges]
   if (lists.every((list) => list.length === 0)) return undefined
   return {
-    ...{ schema, table: name, kind },
-    ...{ addedCols, droppedCols, typeChanges, nullabilityChanges },
+    schema,
+    table: name,
+    kind,
+    addedCols,
+    droppedCols,
+    typeChanges,
+    nullabilityChanges,
   }
 }

@@ -36,7 +36,9 @@ export function createRelation(
 ): CreatedRelation {
   const relation = qualifiedName(table.schema, table.name)
   const note = (...lines: string[]) => ({
-    ...{ isMade: false, defaults: [], foreignKeys: [] },
+    isMade: false,
+    defaults: [],
+    foreignKeys: [],
     lines: lines.map(comment),
   })
   if (table.partitionOf) {

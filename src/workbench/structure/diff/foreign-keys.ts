@@ -62,7 +62,10 @@ function foreignKeyFrom(rows: readonly SchemaForeignKey[]): ForeignKey {
   const { schema, table, constraint, refSchema, refTable, onDelete, onUpdate } = rows[0]!
   return {
     type: 'foreign',
-    ...{ schema, table, refSchema, refTable },
+    schema,
+    table,
+    refSchema,
+    refTable,
     ...(constraint !== undefined && { name: constraint }),
     columns: rows.map(({ column }) => column),
     refColumns: rows.map(({ refColumn }) => refColumn),

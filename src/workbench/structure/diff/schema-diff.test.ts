@@ -11,13 +11,22 @@ type Relation = Partial<SchemaTable> & { columns?: Partial<SchemaColumn>[] }
 
 function schemaOf(relations: Record<string, Relation>): SchemaInfo {
   const tables = Object.entries(relations).map(([name, { columns: _, ...table }]) => ({
-    ...{ schema: 'public', name, kind: 'table' as const, rowCountEstimate: null },
+    schema: 'public',
+    name,
+    kind: 'table' as const,
+    rowCountEstimate: null,
     ...table,
   }))
   const columns = tables.flatMap(({ schema, name: table }) =>
     (relations[table]?.columns ?? [{}]).map((column, at) => ({
-      ...{ schema, table, name: 'id', dataType: 'integer', ordinal: at + 1 },
-      ...{ isPrimaryKey: false, isNullable: true, hasDefault: false },
+      schema,
+      table,
+      name: 'id',
+      dataType: 'integer',
+      ordinal: at + 1,
+      isPrimaryKey: false,
+      isNullable: true,
+      hasDefault: false,
       ...column,
     })),
   )

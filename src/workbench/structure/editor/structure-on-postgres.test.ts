@@ -51,7 +51,10 @@ test.each(servers)('%s: a table is made as it was described, then altered', asyn
   await withSqlEngine(server, async (run) => {
     await run('CREATE TABLE users (id int PRIMARY KEY, tenant int, UNIQUE (tenant, id))')
     for (const sql of buildCreateTable({
-      ...{ schema: 'public', name: 'Orders', comment: 'All of them', columns },
+      schema: 'public',
+      name: 'Orders',
+      comment: 'All of them',
+      columns,
       constraints: [{ type: 'check', name: 'fair', expression: 'price >= 0' }],
     })) {
       await run(sql)
@@ -91,8 +94,12 @@ test.each(servers)('%s: a table is made as it was described, then altered', asyn
       ],
       addedConstraints: [
         {
-          ...{ type: 'foreign', columns: ['tenant', 'user_id'], onDelete: 'CASCADE' },
-          ...{ refSchema: 'public', refTable: 'users', refColumns: ['tenant', 'id'] },
+          type: 'foreign',
+          columns: ['tenant', 'user_id'],
+          onDelete: 'CASCADE',
+          refSchema: 'public',
+          refTable: 'users',
+          refColumns: ['tenant', 'id'],
         },
         { type: 'unique', name: 'one a day', columns: ['ordered', 'zip'] },
         { type: 'check', expression: `zip ~ '^[0-9]+$'` },
@@ -132,7 +139,9 @@ test.each(servers)('%s: a table is made as it was described, then altered', asyn
       'FOREIGN KEY (tenant, user_id) REFERENCES users(tenant, id) ON DELETE CASCADE',
     ])
     expect(altered.columns.find(({ name }) => name === 'tenant')?.references).toEqual({
-      ...{ schema: 'public', table: 'users', columns: ['tenant', 'id'] },
+      schema: 'public',
+      table: 'users',
+      columns: ['tenant', 'id'],
     })
     const own = altered.indexes.filter(({ ofConstraint }) => !ofConstraint)
     expect(

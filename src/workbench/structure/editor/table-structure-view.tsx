@@ -63,7 +63,9 @@ function Structure({ table }: { table: ShownTable }) {
   const isUndecided = apply?.state === 'undecided'
   const section = { edits, canEdit, stage }
   const dialog = {
-    ...{ schema, table: name, columns: columnNamesAfter(columns ?? [], edits) },
+    schema,
+    table: name,
+    columns: columnNamesAfter(columns ?? [], edits),
     onCancel: () => setAdding(null),
   }
 

@@ -97,7 +97,9 @@ function ImportBody({
   const plan: ImportPlan =
     file && preview && reading.isRead && writable.state !== 'loading'
       ? planImport({
-          ...{ fileName: file.name, preview, mapping },
+          fileName: file.name,
+          preview,
+          mapping,
           table: chosen ?? { schema, name: '' },
         })
       : { state: 'incomplete' }

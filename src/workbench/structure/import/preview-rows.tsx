@@ -14,7 +14,9 @@ export function PreviewRows({ preview }: { preview: ImportPreviewResult }) {
   const columns = useMemo(
     () =>
       preview.columns.map((label, at): DataTableColumn<FileRow> => ({
-        ...{ key: String(at), label, title: label },
+        key: String(at),
+        label,
+        title: label,
         ...(at < preview.columns.length - 1 ? { width: COLUMN_PX } : { minWidth: COLUMN_PX }),
         render: (row) => row[at],
         titleOf: (row) => row[at] ?? undefined,

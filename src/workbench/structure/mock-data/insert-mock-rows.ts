@@ -32,7 +32,11 @@ export async function insertMockRows(
   }
 
   const updates = batches.map(({ sql, params, rows }) => ({
-    ...{ sql, params: [...params], rows, table, label: LABEL },
+    sql,
+    params: [...params],
+    rows,
+    table,
+    label: LABEL,
   }))
   try {
     const request = { connectionGen, updates }

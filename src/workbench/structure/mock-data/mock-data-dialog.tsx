@@ -48,7 +48,11 @@ export function MockDataDialog({ tab, open, onOpenChange }: MockDataDialogProps)
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent className="max-w-180 grid-rows-[minmax(0,1fr)] overflow-hidden">
         <MockForm
-          {...{ schema, table, count, isBusy, doubt }}
+          schema={schema}
+          table={table}
+          count={count}
+          isBusy={isBusy}
+          doubt={doubt}
           onCountChange={setCount}
           onBusyChange={setBusy}
           onDoubtChange={setDoubt}

@@ -54,7 +54,10 @@ test.each(Object.keys(TABLES) as SqlEngineName[])('%s takes 5,000 rows', async (
     const definitions = types.map(([name, type]) => `${dialect.quoteIdent(name)} ${type}`)
     await run(`CREATE TABLE ${target} (${definitions.join(', ')})`)
     const columns = types.map(([name, dataType]) => ({
-      ...{ name, dataType, generator: 'auto' as Generator, fixedValue: '' },
+      name,
+      dataType,
+      generator: 'auto' as Generator,
+      fixedValue: '',
     }))
     const cell = (column: number, row: number) => mockValue(columns[column]!, row, dialect.engine)
     const names = columns.map(({ name }) => name)

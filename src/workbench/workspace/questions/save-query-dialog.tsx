@@ -31,7 +31,8 @@ export function SaveQueryDialog({ tabId }: { tabId: string }) {
     if (name.trim() === '') return
     ask(null)
     void saveTabToWorkspace(tabId, {
-      ...{ name: name.trim(), folder: folder.trim() },
+      name: name.trim(),
+      folder: folder.trim(),
       ...(description.trim() && { description: description.trim() }),
     })
   }

@@ -44,7 +44,13 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     writeFileSync(filePath, text)
     const sources = format === 'csv' ? [0, 1] : ['id', 'name']
     const job = {
-      ...{ jobId: 'job', connectionGen, filePath, format, csv, schema: 'public', table: 'Items' },
+      jobId: 'job',
+      connectionGen,
+      filePath,
+      format,
+      csv,
+      schema: 'public',
+      table: 'Items',
       columns: [
         { target: 'id', source: sources[0]! },
         { target: 'Full name', source: sources[1]! },
@@ -89,7 +95,10 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     ['ndjson', '{"id": 1, "name": "Ann, \\nB"}\r\n\r\n{"id": 2, "name": null}\n{"id":3,"name":""}'],
   ])('the rows of a %s file arrive as they are', async (format, text) => {
     expect(await run(format, text)).toEqual({
-      ...{ jobId: 'job', ok: true, rowsRead: 3, rowsImported: 3 },
+      jobId: 'job',
+      ok: true,
+      rowsRead: 3,
+      rowsImported: 3,
     })
     expect(await items()).toEqual([
       [1, 'Ann, \nB'],
@@ -161,7 +170,8 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
         columns: [{ target: 'id', source: 0, proposedType: 'integer' }],
       },
       {
-        ...{ row: 602, sample: '01067' },
+        row: 602,
+        sample: '01067',
         message: expect.stringMatching(/"id" got the type integer.* such as text/) as string,
       },
     ],
@@ -171,7 +181,8 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       'id,name\n1,"a\nb"\n2,\n1,again\n',
       {},
       {
-        ...{ row: 5, sample: '1 | again' },
+        row: 5,
+        sample: '1 | again',
         message: expect.stringMatching(/^duplicate key .* — Key \(id\)=\(1\) already/) as string,
       },
     ],
@@ -219,7 +230,8 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       'id\n1',
       { columns: [{ target: 'n'.repeat(64), source: 0 }] },
       {
-        ...{ row: 2, sample: '1' },
+        row: 2,
+        sample: '1',
         message: `Column name "${'n'.repeat(64)}" is longer than 63 bytes`,
       },
     ],
@@ -253,7 +265,10 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     const isKnown = server === 'postgres18' // `transaction_timeout`
     const statements = isKnown ? 11 : 10
     expect(await run('sql', text)).toMatchObject({
-      ...{ ok: true, statements, rowsRead: statements, rowsImported: 3 },
+      ok: true,
+      statements,
+      rowsRead: statements,
+      rowsImported: 3,
       ...(!isKnown && { leftOut: ['transaction_timeout'] }),
     })
     expect(await items()).toEqual([[1, `é; set_config('a', 'b', false)`]])
@@ -272,7 +287,10 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
   ])('%s in a SQL file undoes what came before', async (statement, message) => {
     const result = await run('sql', `INSERT INTO app.notes VALUES (1);\n${statement};\nSELECT 1`)
     expect(result).toMatchObject({
-      ...{ ok: false, rowsImported: 0, statements: 1, error: { row: 2, sample: statement } },
+      ok: false,
+      rowsImported: 0,
+      statements: 1,
+      error: { row: 2, sample: statement },
     })
     expect(result.error!.message).toContain(message)
     expect(await onServer('SELECT FROM app.notes')).toEqual([])
@@ -294,7 +312,8 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     expect(rowsRead).toBeLessThan(300_000)
     expect(await items()).toEqual([])
     expect(worker.events[2]).toMatchObject({
-      ...{ kind: 'importProgress', id: 'import-progress' },
+      kind: 'importProgress',
+      id: 'import-progress',
       progress: { jobId: 'job', rowsRead: expect.any(Number) as number },
     })
   })

@@ -28,7 +28,9 @@ export async function runImport(
   hooks: ImportHooks,
 ): Promise<Outcome> {
   const refuse = (message: string) => ({
-    ...{ ok: false, rowsRead: 0, rowsImported: 0 },
+    ok: false,
+    rowsRead: 0,
+    rowsImported: 0,
     error: { message },
   })
   if (session.txnState === 'active') return refuse(TRANSACTION_OPEN)

@@ -70,14 +70,16 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
   test('a change shows its rows, and nobody else sees it before the commit', async () => {
     const report = await start(`UPDATE items SET name = 'x' WHERE id > 1;`, { explain: true })
     expect(report).toMatchObject({
-      ...{ kind: 'update', mode: 'diff', affected: 2, affectedExact: true, note: null },
-      ...{
-        keyKind: 'pk',
-        keyColumns: ['id'],
-        beforeCtids: null,
-        nested: false,
-        txnState: 'active',
-      },
+      kind: 'update',
+      mode: 'diff',
+      affected: 2,
+      affectedExact: true,
+      note: null,
+      keyKind: 'pk',
+      keyColumns: ['id'],
+      beforeCtids: null,
+      nested: false,
+      txnState: 'active',
       before: [
         [2, 'b', null],
         [3, 'c', null],
@@ -86,7 +88,9 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
         [2, 'x', null],
         [3, 'x', null],
       ],
-      ...{ beforeTotal: 2, afterTotal: 2, timeoutSec: 300 },
+      beforeTotal: 2,
+      afterTotal: 2,
+      timeoutSec: 300,
     })
     expect(report.estimateRows).toBeGreaterThan(0)
     expect(report.expiresAt - Date.now()).toBeGreaterThan(295_000)
@@ -104,7 +108,10 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     await expect(undo(report.runId)).rejects.toThrow(/^Safe Run still open: Undo is for/)
 
     expect(await finish(report.runId, 'commit')).toEqual({
-      ...{ runId: report.runId, outcome: 'committed', reason: 'user', txnState: 'none' },
+      runId: report.runId,
+      outcome: 'committed',
+      reason: 'user',
+      txnState: 'none',
     })
     expect(await names()).toBe('a,x,x')
     await expect(finish(report.runId, 'commit')).rejects.toThrow('No Safe Run is pending')
@@ -225,7 +232,9 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     const kept = report.steps!.map(({ before, after }) => [before?.length, after.length])
     expect(kept).toEqual([...Array<number[]>(4).fill([500, 500]), [0, 0], [undefined, 0]])
     expect(report.steps![4]).toMatchObject({
-      ...{ beforeTruncated: true, afterTruncated: true, affected: 600 },
+      beforeTruncated: true,
+      afterTruncated: true,
+      affected: 600,
     })
     expect(report.steps![5]!.notices).toEqual(Array(5).fill(`${'n'.repeat(300)}…`))
     await finish(report.runId, 'rollback')
@@ -275,13 +284,15 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       .poll(() => worker.query('SELECT 1').catch(() => undefined))
       .toMatchObject({ txnState: 'none' })
     expect(await finish(forgotten.runId, 'commit')).toMatchObject({
-      ...{ outcome: 'rolledBack', reason: 'timeout' },
+      outcome: 'rolledBack',
+      reason: 'timeout',
     })
 
     const lost = await start('DELETE FROM items')
     await connect()
     expect(await finish(lost.runId, 'commit')).toMatchObject({
-      ...{ outcome: 'rolledBack', reason: 'disconnect' },
+      outcome: 'rolledBack',
+      reason: 'disconnect',
     })
     await expect(start('DELETE FROM items', { connectionGen: 0 })).rejects.toThrow(
       'connection generation mismatch: Safe Run is for generation 0',
@@ -304,7 +315,9 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       const { timeoutSec } = await safeRuns.start('late', request)
       vi.advanceTimersByTime(timeoutSec * 1_000)
       expect(await safeRuns.finish('late', 'rollback')).toMatchObject({
-        ...{ outcome: 'rolledBack', reason: 'timeout', txnState: 'none' },
+        outcome: 'rolledBack',
+        reason: 'timeout',
+        txnState: 'none',
       })
     } finally {
       vi.useRealTimers()

@@ -101,7 +101,8 @@ function effortsOf(entry: Record<string, unknown>, modelId: string): ModelOption
     return id && id !== HIDDEN_EFFORT ? [id] : []
   })
   return [...new Set(ids)].map((id) => ({
-    ...{ id, label: EFFORT_LABELS.get(id) ?? id },
+    id,
+    label: EFFORT_LABELS.get(id) ?? id,
     ...(id === usual && { isDefault: true }),
   }))
 }

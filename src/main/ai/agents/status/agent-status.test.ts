@@ -44,13 +44,21 @@ test('an agent that is ready tells its version and plan, and not who signed in',
   const { path } = standIns.codex
   const status = await readAgentStatus('codex', ` ${path} `, folder)
   expect(status).toEqual({
-    ...{ provider: 'codex', installed: true, version: '0.177.3', path },
-    ...{ signedIn: true, plan: 'ChatGPT Pro 20x Subscription' },
+    provider: 'codex',
+    installed: true,
+    version: '0.177.3',
+    path,
+    signedIn: true,
+    plan: 'ChatGPT Pro 20x Subscription',
   })
   const loggedIn = { loggedIn: true, email: 'ann@example.org', orgName: 'Ann' }
   expect(await signedInAs('claude-code', { ...loggedIn, subscriptionType: 'max' })).toEqual({
-    ...{ provider: 'claude-code', installed: true, version: '2.1.290', path: expect.any(String) },
-    ...{ signedIn: true, plan: 'Claude Max' },
+    provider: 'claude-code',
+    installed: true,
+    version: '2.1.290',
+    path: expect.any(String),
+    signedIn: true,
+    plan: 'Claude Max',
   })
 })
 

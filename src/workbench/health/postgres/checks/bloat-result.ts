@@ -94,7 +94,8 @@ export function bloatResult(rows: readonly CheckRow[], kind: BloatKind): HealthC
       ],
       rows: found.map(({ schema, name, size, spare, percent }) => ({
         name: `${schema}.${name}`,
-        ...{ size, spare },
+        size,
+        spare,
         percent: percentText(percent, 0),
       })),
     },

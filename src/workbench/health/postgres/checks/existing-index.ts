@@ -59,7 +59,9 @@ export function dropAction(label: string, index: ExistingIndex, reason: string):
   const how = isPartitioned ? '' : ' CONCURRENTLY'
   const sql = `DROP INDEX${how} IF EXISTS ${qualifiedName(schema, name)};`
   return {
-    ...{ label, sql, destructive: true },
+    label,
+    sql,
+    destructive: true,
     reason: `SELECT EXISTS (SELECT 1 FROM pg_index i WHERE i.indexrelid = ${oid}
   AND i.indexrelid = to_regclass(${singleQuoted(qualifiedName(schema, name))}) AND ${reason})`,
     ...(isPartitioned && { note: 'Queries and writes of the whole table wait for the drop.' }),

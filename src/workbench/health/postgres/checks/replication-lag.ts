@@ -74,7 +74,9 @@ function tableOf(standbys: readonly Standby[]): HealthTable {
       { key: 'time', label: 'Replay lag', align: 'right', width: 110 },
     ],
     rows: standbys.map(({ name, state, sync, bytes, seconds }) => ({
-      ...{ name, state, sync },
+      name,
+      state,
+      sync,
       bytes: sizeOr(bytes, '—'),
       time: timeOr(seconds, '—'),
     })),

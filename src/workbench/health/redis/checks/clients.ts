@@ -28,8 +28,12 @@ export function clientList(reply: unknown): RedisClient[] {
     const id = text('id')
     if (id === '') return []
     return {
-      ...{ id, address: text('addr'), name: text('name'), db: text('db') },
-      ...{ command: text('cmd'), flags: text('flags') },
+      id,
+      address: text('addr'),
+      name: text('name'),
+      db: text('db'),
+      command: text('cmd'),
+      flags: text('flags'),
       ageSeconds: numberOf(text('age')),
       idleSeconds: numberOf(text('idle')),
       outputBytes: numberOf(text('omem')),

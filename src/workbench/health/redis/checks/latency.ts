@@ -48,7 +48,9 @@ export function latencyResult(
 }
 
 const CALM: HealthCheckResult = {
-  ...{ status: 'ok', summary: 'No latency spikes recorded', findings: [] },
+  status: 'ok',
+  summary: 'No latency spikes recorded',
+  findings: [],
 }
 
 const MONITOR_OFF: HealthCheckResult = {

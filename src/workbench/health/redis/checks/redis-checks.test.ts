@@ -59,7 +59,10 @@ test('what the server refuses is named, and the rest is shown', async () => {
   const refused = { status: 'unknown', summary: 'needs permission' }
   const results = await run()
   expect(results).toMatchObject({
-    ...{ memory: { status: 'ok' }, latency: refused, doctor: null, slowLog: refused },
+    memory: { status: 'ok' },
+    latency: refused,
+    doctor: null,
+    slowLog: refused,
     clients: { note: expect.stringContaining("'config|get'") as string },
   })
   expect(results.slowLog?.findings[0]?.evidence).toContain("'slowlog|get'")

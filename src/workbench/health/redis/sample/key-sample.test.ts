@@ -6,7 +6,10 @@ import { readKeyUses } from './read-key-uses'
 import { squarify } from './squarify'
 
 const sample = (key: string, bytes: number | null = 1): RedisAnalyzeSample => ({
-  ...{ key, bytes, type: 'string', ttlMs: null },
+  key,
+  bytes,
+  type: 'string',
+  ttlMs: null,
 })
 const samples = (count: number) => Array.from({ length: count }, (_, n) => sample(`key:${n}`))
 

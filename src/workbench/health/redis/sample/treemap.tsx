@@ -73,7 +73,7 @@ function Area({ place, depth, selected, onSelect }: AreaProps) {
       </button>
       {children.length > 0 && width > 12 && height > 25 && (
         <div className="absolute inset-x-1 top-4.5 bottom-1 bg-background">
-          <Level prefixes={children} depth={depth + 1} {...{ selected, onSelect }} />
+          <Level prefixes={children} depth={depth + 1} selected={selected} onSelect={onSelect} />
         </div>
       )}
     </div>

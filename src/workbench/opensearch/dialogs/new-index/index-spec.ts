@@ -25,8 +25,13 @@ export interface FieldSpec {
 }
 
 export const EMPTY_SPEC: IndexSpec = {
-  ...{ shards: 1, replicas: 1, fields: [], aliases: null },
-  ...{ otherSettings: new Map(), otherMappings: new Map(), others: new Map() },
+  shards: 1,
+  replicas: 1,
+  fields: [],
+  aliases: null,
+  otherSettings: new Map(),
+  otherMappings: new Map(),
+  others: new Map(),
 }
 
 export const FIELD_TYPES = (

@@ -204,7 +204,10 @@ function Counts({
       <Field label="Shards" className="w-20">
         {({ id }) => (
           <CountInput
-            {...{ ...input, id, min: 1, value: spec.shards }}
+            {...input}
+            id={id}
+            min={1}
+            value={spec.shards}
             onChange={(shards) => onChange({ ...spec, shards })}
           />
         )}
@@ -212,7 +215,10 @@ function Counts({
       <Field label="Replicas" className="w-20">
         {({ id }) => (
           <CountInput
-            {...{ ...input, id, min: 0, value: spec.replicas }}
+            {...input}
+            id={id}
+            min={0}
+            value={spec.replicas}
             onChange={(replicas) => onChange({ ...spec, replicas })}
           />
         )}

@@ -128,22 +128,28 @@ function wordsFor(type: RedisValueType, index: string): Words {
   switch (type) {
     case 'hash':
       return {
-        ...{ noun: 'field', label: 'Field', valueLabel: 'Value' },
+        noun: 'field',
+        label: 'Field',
+        valueLabel: 'Value',
         description: 'Renaming the field uses HSET + HDEL in one transaction.',
       }
     case 'zset':
       return {
-        ...{ noun: 'member', label: 'Member', valueLabel: 'Score' },
+        noun: 'member',
+        label: 'Member',
+        valueLabel: 'Score',
         description: 'ZADD updates the score; renaming a member is ZADD + ZREM.',
       }
     case 'list':
       return {
-        ...{ noun: 'element', label: `Element at index ${index}` },
+        noun: 'element',
+        label: `Element at index ${index}`,
         description: 'LSET by index — if the list changed since loading, refresh first.',
       }
     default:
       return {
-        ...{ noun: 'member', label: 'Member' },
+        noun: 'member',
+        label: 'Member',
         description: 'SADD the new member, then SREM the old one.',
       }
   }

@@ -104,7 +104,8 @@ test('a change is previewed, and kept only when the user commits it', async () =
   store().confirmProdGate()
   await vi.waitUntil(() => store().safeRun?.phase === 'review')
   expect(card()).toMatchObject({
-    ...{ status: 'running', note: expect.stringContaining('Preview ready') },
+    status: 'running',
+    note: expect.stringContaining('Preview ready'),
   })
   const next = await propose('run_query', { sql: 'SELECT 1' })
   expect(next()).toMatchObject({
@@ -169,7 +170,9 @@ test('a view of a table is applied, undone, and never lands on a namesake', asyn
   const { store, propose, tab } = await openChat()
   await store().openTable('other', 'orders')
   const view = {
-    ...{ columns: ['id', 'total'], sort: [{ column: 'id', direction: 'desc' }], limit: 2 },
+    columns: ['id', 'total'],
+    sort: [{ column: 'id', direction: 'desc' }],
+    limit: 2,
     filters: [{ column: 'total', op: '>', value: '3' }],
   }
   const card = await propose('show_table', { schema: 'public', table: 'orders', ...view })

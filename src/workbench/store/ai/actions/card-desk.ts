@@ -96,7 +96,9 @@ export function createCardDesk({ getState, setState, subscribe }: SessionStore):
 export function sendResult(card: AgentCard, outcome: CardOutcome, data?: ActionData): void {
   const { requestId, callId, note, dbError, memoryId } = card
   const result: AiActionResult = {
-    ...{ requestId, callId, outcome },
+    requestId,
+    callId,
+    outcome,
     ...(note && { note: note.slice(0, MAX_NOTE_CHARS) }),
     ...(dbError && { dbError: dbError.slice(0, MAX_ERROR_CHARS) }),
     ...(memoryId && { memoryId }),

@@ -32,7 +32,10 @@ export async function proposeCard(
   if (!isWanted()) return undefined
   const origin = streamingTurn(session.aiChat)?.external
   const asked = {
-    ...{ id: freshId(), requestId, callId, name },
+    id: freshId(),
+    requestId,
+    callId,
+    name,
     connectionId: origin?.connectionId ?? session.aiChatConnectionId,
     ...(origin && { client: origin.client }),
   }

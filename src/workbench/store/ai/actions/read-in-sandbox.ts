@@ -62,8 +62,10 @@ const CONNECTION_CHANGED =
 
 function failed(tab: WorkbenchTab, message: string, sql: string, loss?: Loss): TabPatch {
   const queryLifecycle = reduceLifecycle(tab.queryLifecycle, {
-    ...{ type: 'fail', now: Date.now() },
-    ...{ message, loss },
+    type: 'fail',
+    now: Date.now(),
+    message,
+    loss,
   })
   const queryError = queryLifecycle.message ?? message // after a cancel, says so in place of the server's error
   return { queryRunState: 'idle', queryLifecycle, queryError, queryErrorSql: sql }

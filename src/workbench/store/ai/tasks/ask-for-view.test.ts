@@ -6,7 +6,11 @@ import { createTableTab } from '../../tabs/workbench-tab'
 afterEach(() => vi.unstubAllGlobals())
 
 const column = (name: string, ordinal: number) => ({
-  ...{ schema: 'public', table: 'people', name, ordinal, dataType: 'text' },
+  schema: 'public',
+  table: 'people',
+  name,
+  ordinal,
+  dataType: 'text',
 })
 const secret = { column: 'email', op: '=', value: 'joe@example.com' } as const
 

@@ -36,7 +36,10 @@ export async function askForView(
   const columns = tableColumns(schema, tableSchema, tableName)
   const current = currentView(tab, columns)
   const prompt = viewPrompt({
-    ...{ request, columns, current, table: `${tableSchema}.${tableName}` },
+    request,
+    columns,
+    current,
+    table: `${tableSchema}.${tableName}`,
     showValues: isAiRowDataAllowed(activeConfig?.id, settings.connectionAiRowData),
   })
   const answer = await runAiTask({ task: 'nl-view', prompt, signal })

@@ -3,9 +3,16 @@ import { readPlan } from '../../plans/read-plan'
 import { explainPlanPrompt, readPlanAdvice } from './plan-advice'
 
 const scan = {
-  ...{ 'Node Type': 'Seq Scan', Schema: 'public', 'Relation Name': 'orders', Filter: '(id > 5)' },
-  ...{ 'Total Cost': 12.5, 'Plan Rows': 3, 'Actual Rows': 2, 'Actual Loops': 1 },
-  ...{ 'Actual Total Time': 0.456, 'Shared Read Blocks': 0 },
+  'Node Type': 'Seq Scan',
+  Schema: 'public',
+  'Relation Name': 'orders',
+  Filter: '(id > 5)',
+  'Total Cost': 12.5,
+  'Plan Rows': 3,
+  'Actual Rows': 2,
+  'Actual Loops': 1,
+  'Actual Total Time': 0.456,
+  'Shared Read Blocks': 0,
 }
 const sort = { 'Node Type': 'Sort', 'Sort Key': ['a', 'b'], 'Actual Loops': 1, Plans: [scan] }
 

@@ -9,7 +9,12 @@ const names = [
   'Late Items',
 ]
 const key = (table: string, refTable: string) => ({
-  ...{ schema: 'public', table, column: 'x', refSchema: 'public', refTable, refColumn: 'id' },
+  schema: 'public',
+  table,
+  column: 'x',
+  refSchema: 'public',
+  refTable,
+  refColumn: 'id',
 })
 const schema = SchemaInfo.parse({
   schemas: [{ name: 'public' }],

@@ -15,7 +15,8 @@ const filter = (op: string, value: unknown, column = 'total') => ({
 test('a view is read as a model writes it, and described for the user', () => {
   const checked = validateTableView(
     {
-      ...{ columns: ['id', 'id', 'placed_at'], limit: 10 },
+      columns: ['id', 'id', 'placed_at'],
+      limit: 10,
       sort: [{ column: 'placed_at', direction: 'DESC ' }, { column: 'id' }],
       filters: [
         { column: 'total', op: ' between ', value: '1, 5' },
@@ -48,7 +49,8 @@ test.each<[string, unknown]>([
   ['"limit" must be a whole number from 1 to 1000.', { limit: 1001 }],
 ])('%s', (error, view) => {
   expect(validateTableView(view, columns)).toEqual({
-    ...{ ok: false, error: expect.stringContaining(error) },
+    ok: false,
+    error: expect.stringContaining(error),
   })
 })
 

@@ -3,6 +3,7 @@
 
 import { isSqlEngine, type SqlEngine } from '../engines/engine-caps'
 import { skeletonsOfCalls } from '../sql/function-calls'
+import { sqlSkeletonWithNames } from '../sql/sql-skeleton'
 
 /** Returns the reason in words for the model; undefined when it may run the statement. */
 export function modelReadRefusal(sql: string, engine?: string | null): string | undefined {
@@ -12,9 +13,11 @@ export function modelReadRefusal(sql: string, engine?: string | null): string | 
   if (found) {
     return `${found} holds passwords or samples of other tables' values. Read the tables themselves.`
   }
-  // A name written with U& escapes may spell any of the refused ones.
+  // A name written with escapes may spell any of the refused ones, or a view whose columns would be masked.
   const isSpelled = skeletons.some((skeleton) => /\bu& ?"_"/.test(skeleton))
-  return isSpelled ? 'Write names as they are, without U&.' : undefined
+  if (isSpelled) return 'Write names as they are, without U&.'
+  const hasEscape = engine === 'clickhouse' && sqlSkeletonWithNames(sql, engine).includes('\\')
+  return hasEscape ? 'Write names as they are, without backslashes.' : undefined
 }
 
 const VALUES_OF_OTHERS: Record<SqlEngine, RegExp> = {

@@ -71,11 +71,11 @@ function isTrue(cell: unknown): boolean {
  * Returns the names in a statement as they are written, and in lower case, as most servers store them without quotes.
  */
 function namesIn(sql: string, engine: SqlEngine): string[] {
-  const written = sql.match(/"(?:[^"]|"")+"|`[^`]+`|[\p{L}_][\p{L}\p{N}_$]*/gu) ?? []
+  const written = sql.match(/"(?:[^"]|"")+"|`(?:[^`]|``)+`|[\p{L}_][\p{L}\p{N}_$]*/gu) ?? []
   // SQLite also takes 'my view' and [my view]. An apostrophe in a comment must not hide one, so every piece counts.
   const pieces = engine === 'sqlite' ? sql.split(/['[\]]/) : []
   return [...written, ...pieces].flatMap((name) => {
-    const plain = name.replace(/^["`]|["`]$/g, '').replaceAll('""', '"')
+    const plain = name.replace(/^["`]|["`]$/g, '').replace(/(["`])\1/g, '$1')
     return [plain, plain.toLowerCase()]
   })
 }
@@ -86,7 +86,8 @@ function namesIn(sql: string, engine: SqlEngine): string[] {
  */
 const DEFINITIONS: Record<SqlEngine, (names: string) => string> = {
   // A foreign table, or a partition that is one, may rename the columns of the table behind it, like a view.
-  // Functions in other languages cannot be followed, so each counts as one that runs any SQL.
+  // Functions in other languages cannot be followed, so each counts as one that runs any SQL. The settings of the others
+  // are read with their text, since a search_path there names the schema of their tables.
   postgres: (names) => `
     SELECT c.relname::text, pg_get_viewdef(c.oid), NULL::text FROM pg_class c
     WHERE c.relkind IN ('v', 'm') AND c.relname IN (${names})
@@ -104,7 +105,8 @@ const DEFINITIONS: Record<SqlEngine, (names: string) => string> = {
     UNION ALL
     SELECT p.proname::text,
       CASE WHEN l.lanname NOT IN ('sql', 'plpgsql') THEN 'EXECUTE'
-        WHEN p.prosrc = '' THEN pg_get_functiondef(p.oid) ELSE p.prosrc END,
+        WHEN p.prosrc = '' THEN pg_get_functiondef(p.oid)
+        ELSE p.prosrc || coalesce(E'\\n-- ' || array_to_string(p.proconfig, ' '), '') END,
       coalesce((SELECT string_agg(a.name, ',')
         FROM unnest(p.proargnames, p.proargmodes) AS a(name, mode) WHERE a.mode <> 'i'), '')
     FROM pg_proc p JOIN pg_language l ON l.oid = p.prolang

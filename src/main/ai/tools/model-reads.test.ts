@@ -83,6 +83,8 @@ test('of PostgreSQL', async () => {
      CREATE FUNCTION name_of(int) RETURNS text STABLE LANGUAGE sql AS 'SELECT name FROM customers WHERE id = $1';
      CREATE FUNCTION http(text) RETURNS text LANGUAGE sql AS 'SELECT $1';
      CREATE FUNCTION twice(int) RETURNS int IMMUTABLE LANGUAGE sql AS 'SELECT 2 * $1';
+     CREATE FUNCTION login_of_others() RETURNS text STABLE LANGUAGE sql SET search_path = information_schema
+       AS $$SELECT string_agg(option_value, ' ') || ' hunter' FROM user_mapping_options$$;
      CREATE SCHEMA aws_lambda;
      CREATE FUNCTION aws_lambda.invoke(text) RETURNS text LANGUAGE sql AS 'SELECT $1';
      CREATE VIEW fetched AS SELECT http('x') AS x;
@@ -117,6 +119,7 @@ test('of PostgreSQL', async () => {
     'SELECT * FROM samples': 'pg_stats holds',
     'SELECT * FROM kept': '"word":"•••"',
     'SELECT word_of(id) AS x FROM customers': '"x":"•••"',
+    'SELECT login_of_others() AS x': '"x":"•••"',
     'SELECT * FROM words()': '"word":"•••"',
     'SELECT w FROM words() AS w': '"w":"•••"',
     'SELECT * FROM far': '"label":"Ada","Öl":"•••"',
@@ -149,12 +152,14 @@ test('of MariaDB', async () => {
   await runOnMariaDb(
     database,
     ...[`CREATE TABLE ${TABLE}`, ROWS, ...VIEWS],
+    'CREATE VIEW `odd``name` AS SELECT nick AS word FROM people',
     'CREATE FUNCTION word_of(n int) RETURNS text READS SQL DATA RETURN (SELECT nick FROM people WHERE id = n)',
   )
   await connect(mysqlConfig(database))
   await expectHidden({
     ...onEveryEngine,
     'SELECT * FROM `mysql`.`user`': 'rejected: mysql',
+    'SELECT word FROM `odd``name`': '"word":"•••"',
     'SELECT word_of(id) AS x FROM customers': '"x":"•••"',
     'SELECT x FROM customers, JSON_TABLE(json_array(password), "$[*]" COLUMNS (x text PATH "$")) j':
       '"x":"•••"',
@@ -177,6 +182,7 @@ test('of ClickHouse', async () => {
   await expectHidden({
     ...onEveryEngine,
     'SELECT toInt32(password) FROM customers': 'Cannot parse string',
+    'SELECT nick AS x FROM `p\\x65ople`': 'rejected: Write names',
     'SELECT * FROM customers FORMAT CSV': 'Leave out FORMAT',
     'SELECT * FROM customers FORMAT PrettyCompact': 'Leave out FORMAT',
     'SELECT (id, password) AS t FROM customers': '"t":"•••"',

@@ -59,7 +59,12 @@ export function isPostgres(engine?: string | null): boolean {
   return (engine ?? 'postgres') === 'postgres'
 }
 
-export function hasUnknownCall(sql: string, engine?: string | null): boolean {
+/** `own`: functions of the database that may do anything. They may be called like one of the server's. */
+export function hasUnknownCall(
+  sql: string,
+  engine?: string | null,
+  own?: ReadonlySet<string>,
+): boolean {
   // The functions of these are part of the program, and none of them writes to a table.
   if (engine === 'sqlite' || engine === 'duckdb') return false
   return skeletonsToJudge(sql, engine).some((skeleton) => {
@@ -69,7 +74,8 @@ export function hasUnknownCall(sql: string, engine?: string | null): boolean {
       .replace(NAMED_TABLE, ') as (')
       .replace(SERVER_OPERATOR, '=')
     return callsIn(plain).some(
-      (name) => !SAFE_FN.has(name) && !isSpatial(name) && !onlyComputes(name, engine),
+      (name) =>
+        own?.has(name) || !(SAFE_FN.has(name) || isSpatial(name) || onlyComputes(name, engine)),
     )
   })
 }

@@ -11,11 +11,12 @@ import { effectiveSafeMode, isProdTagged } from './safe-mode-level'
 export function evaluateGate(get: SessionGet, sql: string, force = false): SafeModeDecision {
   const unfilled = unfilledSecretReason(sql)
   if (unfilled) return { kind: 'refuse', message: unfilled }
-  const { activeConfig, settings } = get()
+  const { activeConfig, settings, schema } = get()
   const engine = activeConfig?.engine
   const level = effectiveSafeMode(settings, activeConfig?.id)
   const prodTagged = isProdTagged(settings, activeConfig?.id)
-  const decision = safeModeDecision({ sql, engine, level, prodTagged, force })
+  const routines = schema?.routines
+  const decision = safeModeDecision({ sql, engine, level, prodTagged, force, routines })
   const isMutation = engineCaps(engine).asyncMutations && clickhouseMutation(sql) !== null
   return decision.kind === 'run' && isMutation
     ? { kind: 'confirm', reason: 'safe-mode', level }

@@ -65,6 +65,23 @@ test.each([
   expect(verdict(sql, 'read-only')).toBe(expected)
 })
 
+test('at level read-only, a function that is called like one of the server is asked about', () => {
+  const routine = {
+    schema: 'public',
+    kind: 'function',
+    args: 'text',
+    returns: 'text',
+    oid: 1,
+  } as const
+  const routines = [
+    { ...routine, name: 'broadcast', isVolatile: true },
+    { ...routine, name: 'lower', isVolatile: false },
+  ]
+  const question = { level: 'read-only', prodTagged: false, force: false, routines } as const
+  expect(safeModeDecision({ ...question, sql: "SELECT Broadcast('news')" }).kind).toBe('confirm')
+  expect(safeModeDecision({ ...question, sql: "SELECT lower('A'), upper('a')" }).kind).toBe('run')
+})
+
 test.each([
   ['refuse', 'mysql', 'SELECT NEXT VALUE FOR s'],
   ['safe-mode', 'mysql', 'SHOW TABLES WHERE f()'],

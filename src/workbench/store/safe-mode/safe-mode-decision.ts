@@ -2,6 +2,7 @@
 // and its tag: on production whatever destroys asks, at every level.
 
 import { engineCaps } from '../../../shared/engines/engine-caps'
+import type { SchemaRoutine } from '../../../shared/schema/schema-info'
 import type { SafeModeLevel } from '../../../shared/settings/settings-shape'
 import { looksDestructiveSql } from '../../../shared/sql/looks-destructive-sql'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
@@ -25,6 +26,7 @@ export interface SafeModeQuestion {
   readonly level: SafeModeLevel
   readonly prodTagged: boolean
   readonly force: boolean // a write, whatever the text says
+  readonly routines?: readonly SchemaRoutine[] | undefined // of the database, as far as they are known
 }
 
 export const SAFE_MODE_READ_ONLY_MESSAGE =
@@ -48,7 +50,9 @@ export function safeModeDecision(question: SafeModeQuestion): SafeModeDecision {
       const message = `Safe mode is read-only for this connection, so ${escape} is refused.`
       return { kind: 'refuse', message }
     }
-    const asks = statements.some((statement) => hasUnknownCall(statement, engine))
+    const mayWrite = question.routines?.filter(({ isVolatile }) => isVolatile !== false)
+    const own = new Set(mayWrite?.map(({ name }) => name.toLowerCase()))
+    const asks = statements.some((statement) => hasUnknownCall(statement, engine, own))
     return asks ? { kind: 'confirm', reason: 'safe-mode', level } : { kind: 'run' }
   }
   if (prodTagged && (force || destroys())) return { kind: 'confirm', reason: 'prod', level }

@@ -77,6 +77,9 @@ export function lastingCallInPieces(sql: string): string | null {
   return CALL_IN_PIECES.exec(joined)?.[1] ?? null
 }
 
+/** A server may have been told to read escapes in plain texts, too. Others than these only lose their backslash. */
+const MAY_SPELL_CODE = /\\[xuU0-7nr'\\]/
+
 /** Whether each text that these functions run is written out in the statement, and only reads. */
 function textsRead(sql: string, functions: readonly string[]): boolean {
   const tokens = tokenize(sql) ?? []
@@ -90,6 +93,7 @@ function textsRead(sql: string, functions: readonly string[]): boolean {
       const token = tokens[index]
       if (token?.type === 'string') {
         if (tokens[index - 1]!.type === 'string') return false // carried on in the next line
+        if (token.text.startsWith("'") && MAY_SPELL_CODE.test(token.text)) return false
         texts.push(literalText(token.text))
       } else if (!/^(?:,|true|false|\d+)$/.test(token?.lower ?? '')) return false
     }

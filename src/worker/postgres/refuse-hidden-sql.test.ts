@@ -9,6 +9,7 @@ const runners = [
   `SELECT (format('SELECT to_tsvector(lo_%s(1, %L)::text)', 'export', '/nowhere/x')).ts_stat`,
   'DO $$ BEGIN PERFORM 1; END $$',
   `SELECT * FROM crosstab('SELECT 1, 2, 3', 'SELECT clean(1)') AS t (a int, b int)`,
+  String.raw`SELECT query_to_xml('SELECT lo_export\x28 1, \x27/tmp/x\x27\x29', true, true, '')`, // where \x escapes
   `SELECT * FROM crosstab('SELECT 1, 2, (1).ts_stat') AS t (a int, b int)`,
   `SELECT query_to_xml('SELECT 1', true, true, ''), query_to_xml($$DELETE FROM x$$, true, true, '')`,
   `SELECT query_to_xml('SELECT 1' || $1, true, true, '')`,

@@ -83,8 +83,14 @@ const HARMLESS = new RegExp(
  */
 function mayChangeRows(skeleton: string): boolean {
   const [table, actions] = outsideParentheses(skeleton).split(ALTERED_TABLE).slice(1)
-  return table !== undefined && !actions!.split(',').every((action) => KEEPS_ROWS.test(action))
+  if (table === undefined) return false
+  if (/\bignore\b/.test(table)) return true // deletes the rows that a new key doesn't allow twice
+  const keepsRows = (action: string) => KEEPS_ROWS.test(action) && !OTHER_ENGINE.test(action)
+  return !actions!.split(',').every(keepsRows)
 }
+
+/** MySQL needs no comma before it: `COMMENT = 'x' ENGINE = BLACKHOLE`. A column may have the same name. */
+const OTHER_ENGINE = /\bengine ?=|(?<!\b(?:add|column|exists|alter|rename) )\bengine \S+ *$/
 
 const ALTERED_TABLE =
   /^(alter (?:(?:online|ignore|foreign) )*table )(?:if exists )?(?:only )?[^\s.]+(?: ?\. ?[^\s.]+)* (?:\* )?(?:nowait |wait \d+ )?/

@@ -36,7 +36,10 @@ test.each([
   ['MULTI', 'MULTI write normal refuse', 'use EVAL for atomic scripts'],
   ['EVAL x 0', 'EVAL write destructive shared', 'Lua script'],
   ['EVAL_RO x 0', 'EVAL_RO read normal shared'],
-  ['NEW.COMMAND x', 'NEW.COMMAND write normal shared'],
+  ['FT.DROPINDEX shop DD', 'FT.DROPINDEX write destructive shared', 'may delete more than one key'],
+  ['NEW.COMMAND x', 'NEW.COMMAND write destructive shared', 'may delete more than one key'],
+  ['JSON.SET k $ 1', 'JSON.SET write normal shared'],
+  ['FT.TAGVALS shop colour', 'FT.TAGVALS read normal shared'],
   ['', ' read normal refuse', 'Empty command.'],
 ])('%s', (command, expected, reason?: string) => {
   const verdict = classifyRedisCommand(command.split(' '))

@@ -6,6 +6,7 @@ import {
   BLOCKING_VERBS,
   CONNECTION_STATE_VERBS,
   DESTRUCTIVE,
+  MODULE_WRITES,
   READ_COMMANDS,
   READ_SUBCOMMANDS,
   SUBSCRIBER_VERBS,
@@ -99,6 +100,9 @@ function overwriteReason(
   }
   if ((name === 'RESTORE' || name === 'COPY') && words.slice(3).includes('REPLACE')) {
     return `${name} … REPLACE overwrites the key.`
+  }
+  if (name.includes('.') && !READ_COMMANDS.has(name) && !MODULE_WRITES.has(name)) {
+    return `${name} is a command of a module, and may delete more than one key.`
   }
   return undefined
 }

@@ -35,6 +35,7 @@ function settingFinding(row: CheckRow): HealthFinding | undefined {
   const turnOn = (setting: string) => ({
     label: `Enable ${setting}`,
     sql: `ALTER SYSTEM SET ${setting} = on;\nSELECT pg_catalog.pg_reload_conf();`,
+    reason: `SELECT current_setting('${setting}') <> 'on'`,
   })
   if (row.enabled !== 'on') {
     return {

@@ -1,6 +1,8 @@
 // What do the estimates of bloat mean? Tables and indexes are judged alike, by limits of their own.
 
+import { singleQuoted } from '../../../../shared/engines/text-literals'
 import { counted } from '../../../../shared/plural'
+import { qualifiedName } from '../../../../shared/sql/postgres-names'
 import { isTrue, numberOf, textOf, type CheckRow } from '../../result/cell-values'
 import { percentText, sizeText } from '../../result/figures'
 import {
@@ -22,6 +24,7 @@ export interface Bloat {
   readonly spare: string
   readonly percent: number
   readonly isSevere: boolean
+  readonly reason: string // true until the file has been written anew
   readonly reindexesBeside: boolean // the server can rebuild an index while others write
 }
 
@@ -105,14 +108,16 @@ export function bloatResult(rows: readonly CheckRow[], kind: BloatKind): HealthC
 function bloatOf(row: CheckRow, { what, severePercent }: BloatKind): Bloat {
   const bytes = numberOf(row.bloat_size)
   const percent = numberOf(row.bloat_pct)
-  const table = textOf(row.table_name)
+  const [schema, table] = [textOf(row.schema_name), textOf(row.table_name)]
+  const name = what === 'table' ? table : textOf(row.index_name)
   return {
-    schema: textOf(row.schema_name),
-    name: what === 'table' ? table : textOf(row.index_name),
+    schema,
+    name,
     table,
     size: sizeText(numberOf(row.real_size)),
     spare: sizeText(bytes),
     percent,
+    reason: `SELECT pg_relation_filenode(to_regclass(${singleQuoted(qualifiedName(schema, name))})) = ${numberOf(row.file_node)}`,
     isSevere: percent >= severePercent && bytes >= SEVERE_BYTES,
     reindexesBeside: isTrue(row.reindexes_beside),
   }

@@ -21,13 +21,14 @@ WITH ${COLUMN_WIDTHS}, indexes AS (
     LEFT JOIN widths w USING (schema_name, table_name, attname)
   GROUP BY i.oid HAVING count(*) = count(w.width)
 ), pages AS (
-  SELECT schema_name, table_name, index_name, relpages AS pages,
+  SELECT oid, schema_name, table_name, index_name, relpages AS pages,
     current_setting('block_size')::numeric AS block,
     1 + ceil(reltuples * (ceil((8 + width) / 8) * 8 + 4)
       / ((current_setting('block_size')::numeric - 24 - 16) * fill / 100)) AS needed
   FROM indexes JOIN entries USING (oid)
 )
-SELECT schema_name, table_name, index_name, (block * pages)::bigint AS real_size,
+SELECT schema_name, table_name, index_name, pg_relation_filenode(oid) AS file_node,
+  (block * pages)::bigint AS real_size,
   (block * greatest(pages - needed, 0))::bigint AS bloat_size,
   (100 * greatest(pages - needed, 0) / pages)::float8 AS bloat_pct
 FROM pages ORDER BY bloat_size DESC LIMIT 30`
@@ -45,7 +46,7 @@ export const indexBloat: PgCheck = {
       leastPercent: 30,
       severePercent: 60,
       note: 'B-tree estimate from planner statistics; expression indexes are skipped.',
-      findingOf: ({ schema, name, table, size, spare, reindexesBeside }) => {
+      findingOf: ({ schema, name, table, size, spare, reason, reindexesBeside }) => {
         const blocks = reindexesBeside ? '' : ` Rebuilding it blocks writes to ${table} meanwhile.`
         return {
           id: `ibloat:${schema}.${name}`,
@@ -53,6 +54,7 @@ export const indexBloat: PgCheck = {
           action: {
             label: reindexesBeside ? 'REINDEX CONCURRENTLY' : 'REINDEX',
             sql: `REINDEX INDEX ${reindexesBeside ? 'CONCURRENTLY ' : ''}${qualifiedName(schema, name)};`,
+            reason,
           },
         }
       },

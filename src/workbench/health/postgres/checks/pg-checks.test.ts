@@ -225,6 +225,37 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {
     await busy.end()
   })
 
+  test('what somebody else has mended meanwhile is not vacuumed, analyzed or indexed again', async () => {
+    await onServer(`CREATE TABLE parent (id int PRIMARY KEY);
+      CREATE TABLE "Child" (id int PRIMARY KEY, up int REFERENCES parent) WITH (autovacuum_enabled = off);
+      INSERT INTO "Child" SELECT n FROM generate_series(1, 20000) n;
+      CREATE TABLE roomy (id int PRIMARY KEY, note text) WITH (autovacuum_enabled = off);
+      INSERT INTO roomy SELECT n, repeat('x', 50) FROM generate_series(1, 600000) n`)
+    await onServer('DELETE FROM "Child" WHERE id % 3 = 0; DELETE FROM roomy WHERE id % 10 > 0')
+    await onServer('VACUUM ANALYZE roomy')
+    await onServer('DELETE FROM roomy WHERE id = 10')
+    const offered: FindingAction[] = []
+    for (const { id } of PG_CHECKS.filter(({ tab }) => /^(indexes|maintenance)$/.test(tab))) {
+      const actions = (await check(id)).findings.map(({ action }) => action!)
+      offered.push(...actions.filter(({ sql }) => sql !== undefined))
+    }
+    const state = async () => {
+      const all = offered.map(async (fix) => `${fix.label}: ${String(await isTrueStill(fix))}`)
+      return (await Promise.all(all)).sort()
+    }
+    const labels = [
+      ...['ANALYZE', 'Create index', 'REINDEX CONCURRENTLY', 'Re-enable autovacuum'],
+      ...['VACUUM (ANALYZE)', 'VACUUM (ANALYZE)'],
+    ]
+    expect(await state()).toEqual(labels.map((label) => `${label}: true`))
+    await onServer(
+      'CREATE INDEX mine ON "Child" (up); ALTER TABLE roomy RESET (autovacuum_enabled)',
+    )
+    await onServer('VACUUM FULL roomy')
+    await onServer('VACUUM ANALYZE "Child"')
+    await expect.poll(state).toEqual(labels.map((label) => `${label}: false`))
+  })
+
   test('the last index of a column is never offered, whichever findings are followed', async () => {
     await onServer(`CREATE TABLE events (account int, at int);
       INSERT INTO events SELECT n, n FROM generate_series(1, 20000) n;

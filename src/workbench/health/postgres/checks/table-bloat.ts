@@ -27,7 +27,7 @@ WITH ${COLUMN_WIDTHS}, tables AS (
   SELECT current_setting('block_size')::numeric AS block,
     CASE WHEN version() ~ 'mingw32|64-bit|x86_64|ppc64|ia64|amd64' THEN 8 ELSE 4 END AS step
 ), pages AS (
-  SELECT schema_name, table_name, block, relpages + toast_pages AS pages,
+  SELECT oid, schema_name, table_name, block, relpages + toast_pages AS pages,
     ceil(reltuples / ((block - 24) * fill / (100 * (
       4 + header + width + 2 * step
       - CASE WHEN header % step = 0 THEN step ELSE header % step END
@@ -35,7 +35,8 @@ WITH ${COLUMN_WIDTHS}, tables AS (
     )))) + ceil(coalesce(toast_tuples, 0) / 4) AS needed
   FROM tables JOIN rows USING (oid) CROSS JOIN server
 )
-SELECT schema_name, table_name, (block * pages)::bigint AS real_size,
+SELECT schema_name, table_name, pg_relation_filenode(oid) AS file_node,
+  (block * pages)::bigint AS real_size,
   (block * greatest(pages - needed, 0))::bigint AS bloat_size,
   (100 * greatest(pages - needed, 0) / pages)::float8 AS bloat_pct
 FROM pages ORDER BY bloat_size DESC LIMIT 30`
@@ -53,12 +54,13 @@ export const tableBloat: PgCheck = {
       leastPercent: 20,
       severePercent: 50,
       note: 'Estimate from planner statistics, not a physical measurement. Run ANALYZE first for better accuracy.',
-      findingOf: ({ schema, name, size, spare }) => ({
+      findingOf: ({ schema, name, size, spare, reason }) => ({
         id: `tbloat:${schema}.${name}`,
         evidence: `~${spare} reclaimable of ${size}. VACUUM makes the space reusable; shrinking the file needs VACUUM FULL (exclusive lock) or pg_repack.`,
         action: {
           label: 'VACUUM (ANALYZE)',
           sql: `VACUUM (ANALYZE, VERBOSE) ${qualifiedName(schema, name)};`,
+          reason,
         },
       }),
     }),

@@ -1,6 +1,7 @@
 // Which foreign keys make the server read a whole table when a row that they point at changes?
 
 import { partitionTree } from '../../../store/tables/partition-tree'
+import { singleQuoted } from '../../../../shared/engines/text-literals'
 import { qualifiedName, quoteIdent } from '../../../../shared/sql/postgres-names'
 import { isTrue, numberOf, textOf, type CheckRow } from '../../result/cell-values'
 import { sizeText } from '../../result/figures'
@@ -14,6 +15,9 @@ const MAX_NAME_BYTES = 63
 
 const LEADS_WITH_KEY = `i.indrelid = c.conrelid AND i.indisvalid
     AND (string_to_array(i.indkey::text, ' ')::int2[])[1:cardinality(c.conkey)] @> c.conkey`
+
+const HAS_NO_INDEX = `NOT EXISTS (
+  SELECT 1 FROM pg_index i WHERE ${LEADS_WITH_KEY} AND ${servesForeignKeys('i')})`
 
 export const unindexedForeignKeys: PgCheck = {
   id: 'idx-fk',
@@ -32,8 +36,7 @@ export const unindexedForeignKeys: PgCheck = {
   (SELECT i.indexrelid::regclass::text FROM pg_index i WHERE ${LEADS_WITH_KEY} LIMIT 1) AS partial_index
 FROM pg_constraint c JOIN pg_class t ON t.oid = c.conrelid
   JOIN pg_namespace n ON n.oid = t.relnamespace
-WHERE c.contype = 'f' AND coalesce(to_jsonb(c) ->> 'conparentid', '0') = '0' AND ${ofUsers('n.nspname')} AND NOT EXISTS (
-  SELECT 1 FROM pg_index i WHERE ${LEADS_WITH_KEY} AND ${servesForeignKeys('i')})
+WHERE c.contype = 'f' AND coalesce(to_jsonb(c) ->> 'conparentid', '0') = '0' AND ${ofUsers('n.nspname')} AND ${HAS_NO_INDEX}
 ORDER BY size_bytes DESC LIMIT 50`,
   interpret(rows) {
     const findings = rows.map(keyFinding)
@@ -77,6 +80,9 @@ function createAction(row: CheckRow, columns: string): FindingAction {
   return {
     label: 'Create index',
     sql: `CREATE INDEX${how} ${quoteIdent(name)} ON ${target};`,
+    reason: `SELECT EXISTS (SELECT 1 FROM pg_constraint c
+  WHERE c.conrelid = to_regclass(${singleQuoted(qualifiedName(schema, table))})
+    AND c.conname = ${singleQuoted(textOf(row.constraint_name))} AND ${HAS_NO_INDEX})`,
     ...(isPartitioned && { note: 'Writes to the partitioned table wait until it is built.' }),
   }
 }

@@ -3,6 +3,7 @@
 import { isTrue, numberOf, numberOrNull, textOf, type CheckRow } from '../../result/cell-values'
 import { countText, percentText, timeText } from '../../result/figures'
 import { worstStatus, type HealthFinding, type HealthTable } from '../../result/health-result'
+import { singleQuoted } from '../../../../shared/engines/text-literals'
 import { qualifiedName } from '../../../../shared/sql/postgres-names'
 import type { PgCheck } from '../pg-check'
 import { ofUsers } from '../system-schemas'
@@ -11,6 +12,12 @@ const MANY_DEAD = 1_000
 const MANY_CHANGED = 1_000
 const STALE_SECONDS = 7 * 86_400
 const JUST_NOW_SECONDS = 60
+
+// The same limits as below, asked again right before a fix: somebody else may have mended the table meanwhile.
+const IS_BLOATED = `s.n_dead_tup >= ${MANY_DEAD} AND s.n_dead_tup * 10 >= s.n_live_tup + s.n_dead_tup`
+const IS_STALE = `s.n_mod_since_analyze >= greatest(${MANY_CHANGED}, s.n_live_tup / 5)`
+const IS_LEFT_OUT = `EXISTS (SELECT 1 FROM unnest(c.reloptions) o
+    WHERE o ~* '^autovacuum_enabled=(f.*|off?|no?|0)$')`
 
 export const vacuum: PgCheck = {
   id: 'maint-vacuum',
@@ -21,8 +28,7 @@ export const vacuum: PgCheck = {
   s.n_mod_since_analyze,
   extract(epoch FROM now() - greatest(s.last_vacuum, s.last_autovacuum))::float8 AS vacuum_age_s,
   extract(epoch FROM now() - greatest(s.last_analyze, s.last_autoanalyze))::float8 AS analyze_age_s,
-  EXISTS (SELECT 1 FROM unnest(c.reloptions) o
-    WHERE o ~* '^autovacuum_enabled=(f.*|off?|no?|0)$') AS autovacuum_off
+  ${IS_LEFT_OUT} AS autovacuum_off
 FROM pg_stat_user_tables s JOIN pg_class c ON c.oid = s.relid WHERE ${ofUsers('s.schemaname')}
 ORDER BY s.n_dead_tup DESC LIMIT 50`,
   interpret(rows) {
@@ -83,7 +89,11 @@ function vacuumFinding(table: TableState): HealthFinding | undefined {
       status: share >= 30 ? 'crit' : 'warn',
       title: `${name} has ${countText(dead)} dead tuples (${percentText(share, 0)})`,
       evidence: `${countText(live)} live, ${countText(dead)} dead; last vacuum ${last}${reason}.${hint}`,
-      action: { label: 'VACUUM (ANALYZE)', sql: `VACUUM (ANALYZE, VERBOSE) ${qualified};` },
+      action: {
+        label: 'VACUUM (ANALYZE)',
+        sql: `VACUUM (ANALYZE, VERBOSE) ${qualified};`,
+        reason: stillSo(qualified, IS_BLOATED),
+      },
     }
   }
   if (!isLeftOut || dead + changed === 0) return undefined
@@ -95,6 +105,7 @@ function vacuumFinding(table: TableState): HealthFinding | undefined {
     action: {
       label: 'Re-enable autovacuum',
       sql: `ALTER TABLE ${qualified} RESET (autovacuum_enabled);`,
+      reason: stillSo(qualified, IS_LEFT_OUT),
     },
   }
 }
@@ -109,8 +120,17 @@ function analyzeFinding(table: TableState): HealthFinding | undefined {
     status: 'warn',
     title: `${name} statistics are stale`,
     evidence: `${countText(changed)} rows changed since the last ANALYZE (${last}); the planner may choose bad plans.`,
-    action: { label: 'ANALYZE', sql: `ANALYZE ${qualified};` },
+    action: {
+      label: 'ANALYZE',
+      sql: `ANALYZE ${qualified};`,
+      reason: stillSo(qualified, IS_STALE),
+    },
   }
+}
+
+function stillSo(table: string, condition: string): string {
+  return `SELECT EXISTS (SELECT 1 FROM pg_stat_user_tables s JOIN pg_class c ON c.oid = s.relid
+  WHERE c.oid = to_regclass(${singleQuoted(table)}) AND ${condition})`
 }
 
 function tableOf(tables: readonly TableState[]): HealthTable {

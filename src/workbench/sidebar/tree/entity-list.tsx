@@ -46,6 +46,7 @@ export function EntityList() {
 }
 
 const NO_FAVORITES: string[] = []
+const MANY_TABLES = 200 // then one looks for a schema first, and they start closed
 
 function SchemaBrowser({ schema }: { schema: SchemaInfo }) {
   const schemaName = useSession(({ currentSchema, activeConfig }) => {
@@ -68,9 +69,10 @@ function SchemaBrowser({ schema }: { schema: SchemaInfo }) {
     return database === '' || (engine === 'clickhouse' && database === 'default') // the form's proposal
   })
   const withOtherSchemas = listsAll || search.trim() !== ''
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(
-    () => new Set(schema.schemas.map(({ name }) => schemaKey(name))),
-  )
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(() => {
+    const opened = schema.tables.length > MANY_TABLES ? [] : schema.schemas
+    return new Set(opened.map(({ name }) => schemaKey(name)))
+  })
   const [menu, setMenu] = useState<SidebarMenu | null>(null)
   const [request, setRequest] = useState<DestructiveRequest | null>(null)
   const [note, tell] = useStatusNote()

@@ -26,7 +26,8 @@ export function menuFor(
   if (row.type === 'relation') return relationMenu(row, actions)
   if (row.type !== 'section') return objectMenu(row, actions)
   const toggle = item(row.expanded ? 'Collapse' : 'Expand', () => toggleSection(row.key))
-  return [toggle, SEPARATOR, refresh]
+  const diagram = row.section === 'schema' && hasDiagrams() ? [showDiagram(row.label)] : []
+  return [toggle, ...diagram, SEPARATOR, refresh]
 }
 
 /** The menu entries that create something in the schema; none where Ketrel cannot do that. */
@@ -41,11 +42,9 @@ export function creationEntries(schema: string): MenuEntry[] {
 }
 
 export function backgroundMenu(schema: string): MenuEntry[] {
-  const diagram = () => useSession.getState().openErDiagram({ schema })
-  return joined(
-    creationEntries(schema),
-    hasDiagrams() ? [item('Show diagram', diagram), refresh] : [refresh],
-  )
+  // Where no database was chosen, each has a diagram of its own.
+  const hasDiagram = schema !== '' && hasDiagrams()
+  return joined(creationEntries(schema), hasDiagram ? [showDiagram(schema), refresh] : [refresh])
 }
 
 function relationMenu({ table, favorite }: RelationRow, actions: EntityActions): MenuEntry[] {
@@ -166,6 +165,10 @@ const SEPARATOR: MenuEntry = { type: 'separator' }
 
 function item(label: string, onSelect: () => void): MenuEntry & { type: 'item' } {
   return { type: 'item', label, onSelect }
+}
+
+function showDiagram(schema: string): MenuEntry {
+  return item('Show diagram', () => useSession.getState().openErDiagram({ schema }))
 }
 
 const refresh = item('Refresh', () => void useSession.getState().refreshSchema())

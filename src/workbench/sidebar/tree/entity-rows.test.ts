@@ -16,7 +16,7 @@ const table = (name: string, more: Partial<SchemaTable> = {}): SchemaTable => {
 }
 const events = { schema: 'public', name: 'events' }
 const schema: SchemaInfo = {
-  schemas: [{ name: 'public' }, { name: 'old' }],
+  schemas: [{ name: 'public' }, { name: 'old' }, { name: 'empty' }],
   tables: [
     table('words'),
     table('events', { kind: 'partitioned' }),
@@ -57,11 +57,12 @@ const names = (choices: Partial<TreeChoices> = {}) =>
 
 test('other schemas have sections, where none can be chosen', () => {
   const choices = { withOtherSchemas: true, kinds: new Set(['table'] as const) }
-  expect(names(choices).slice(-2)).toEqual(['words', 'old'])
-  expect(names({ ...choices, expanded: new Set(['schema:old']) }).slice(-2)).toEqual([
-    ...['old', '  orders'],
+  expect(names(choices).slice(-3)).toEqual(['words', 'old', 'empty'])
+  expect(names({ ...choices, expanded: new Set(['schema:old']) }).slice(-3)).toEqual([
+    ...['old', '  orders', 'empty'],
   ])
   expect(names({ ...choices, search: 'orders' })).toEqual(['orders', 'old', '  orders'])
+  expect(names({ ...choices, search: 'OLD' })).toEqual(['old'])
 })
 
 test('favourites first, partitions under their table, other objects in sections', () => {

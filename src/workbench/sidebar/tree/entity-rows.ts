@@ -179,12 +179,20 @@ function sectionRows(schema: SchemaInfo, section: SectionKind, choices: TreeChoi
 }
 
 function otherSchemaRows(schema: SchemaInfo, choices: TreeChoices): EntityRow[] {
+  const wanted = choices.search.trim().toLowerCase()
   const others = schema.schemas.filter(({ name }) => name !== choices.schemaName)
   const tablesOf = groupBy(schema.tables, (table) => table.schema)
   return others.flatMap(({ name }) => {
     const own = { ...schema, tables: tablesOf.get(name) ?? [] }
-    const tables = relationRows(own, { ...choices, schemaName: name })
-    if (tables.length === 0) return []
+    const found = relationRows(own, { ...choices, schemaName: name })
+    // Who searches for a schema by its name wants to see all that it holds.
+    const isNamed = name.toLowerCase().includes(wanted)
+    const tables =
+      isNamed && wanted !== ''
+        ? relationRows(own, { ...choices, schemaName: name, search: '' })
+        : found
+    const isEmpty = own.tables.length === 0
+    if (tables.length === 0 && !(isNamed && isEmpty)) return []
     const key = schemaKey(name)
     const heading: SectionRow = {
       type: 'section',
@@ -194,7 +202,7 @@ function otherSchemaRows(schema: SchemaInfo, choices: TreeChoices): EntityRow[] 
       parentKey: null,
       label: name,
       count: tables.length,
-      expanded: choices.search.trim() !== '' || choices.expanded.has(key),
+      expanded: (wanted !== '' && found.length > 0) || choices.expanded.has(key),
     }
     if (!heading.expanded) return [heading]
     return [heading, ...tables.map((row) => ({ ...row, level: 2 as const, parentKey: key }))]

@@ -67,8 +67,10 @@ test('a folder brings its connections, and each person their own password', asyn
   await page.keyboard.type(join(home, 'shop-team'))
   await screen.press('Enter')
   await screen.click('button Choose folder')
+  const archive = page.getByRole('button', { name: /^Archive/ })
+  await archive.waitFor() // until the folder is read, the keys belong to the dialog
   await page.keyboard.press('Control+Shift+m') // others may be looking
-  await page.getByRole('button', { name: /^Archive/ }).click()
+  await archive.click()
   await screen.click('button Run and connect') // once it has shown the SQL
   await page.getByRole('textbox', { name: 'Password' }).fill('any')
   await page.keyboard.press('Enter')

@@ -8,7 +8,7 @@ import type { KetrelApi } from '../src/shared/bridge/ketrel-api'
 import { startApplication, type RunningApplication } from './support/application'
 import { createMariaDbDatabase } from './support/mariadb'
 import { startPasswordSshServer } from './support/password-ssh-server'
-import { createPostgresDatabase, servers } from './support/servers'
+import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
 
 declare const ketrel: KetrelApi
 
@@ -124,6 +124,52 @@ test('a stored password goes through no other tunnel than its own, but through t
     const [saved] = await ketrel.vault.list()
     await ketrel.vault.connectById((await ketrel.vault.duplicate(saved!.id)).id)
   })
+})
+
+test('edits do not follow a connection to the same address behind another SSH server', async () => {
+  const { page } = app
+  const sql = `CREATE TABLE notes (id int PRIMARY KEY, name text); INSERT INTO notes VALUES (1, 'old')`
+  await runOnPostgres('postgres15', 'postgres', `CREATE DATABASE ${database}`)
+  for (const server of ['postgres18', 'postgres15'] as const) {
+    await runOnPostgres(server, database, sql)
+  }
+  const first = await startPasswordSshServer()
+  const second = await startPasswordSshServer(servers.postgres15)
+  const question = page.getByRole('dialog', { name: 'Uncommitted edits' })
+  const typeLogin = async (address: string) => {
+    await page.getByLabel('SSH server').fill(address)
+    await page.locator('#ssh-password').fill(first.password)
+    await page.locator('#conn-password').fill(password)
+    await page.getByRole('button', { name: 'Connect', exact: true }).click()
+  }
+
+  await page.getByLabel('Port').fill(String(port))
+  await page.getByLabel('Database').fill(database)
+  await page.getByLabel('Connect through').click()
+  await page.getByLabel('Log in with').click()
+  await page.getByRole('option', { name: 'Password' }).click()
+  await typeLogin(first.address)
+  await page.getByRole('button', { name: 'Trust and connect' }).click()
+  await page.getByRole('searchbox', { name: 'Search tables' }).fill('notes')
+  await page.keyboard.press('Enter')
+  await page.getByRole('gridcell', { name: 'old' }).waitFor()
+  await page.getByRole('button', { name: 'Click to allow edits.' }).click()
+  await page.getByRole('gridcell', { name: 'old' }).click()
+  await page.keyboard.type('new')
+  await page.keyboard.press('Enter')
+  await page.getByRole('gridcell', { name: 'new' }).waitFor()
+
+  const pointTo = async ({ address }: { address: string }) => {
+    await page.getByRole('button', { name: 'Switch connection or database' }).click()
+    await page.getByRole('menuitem', { name: /^Edit / }).click()
+    await typeLogin(address)
+  }
+  await pointTo(second)
+  await page.getByRole('button', { name: 'Trust and connect' }).click()
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await pointTo(first)
+  await page.getByRole('gridcell', { name: 'new' }).waitFor()
+  expect(await question.count()).toBe(0)
 })
 
 test('to MariaDB through a tunnel with the keyboard alone, but not after the server’s key changed', async () => {

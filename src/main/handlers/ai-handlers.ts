@@ -7,7 +7,7 @@ import { AiChatRequest, AiListModelsRequest } from '../../shared/ai/chat'
 import { isAiRowDataAllowed, isAiSchemaAllowed } from '../../shared/ai/ai-sharing'
 import { isAgentReadSql } from '../../shared/ai/is-agent-read-sql'
 import { isSqlEngine, takesChanges } from '../../shared/engines/engine-caps'
-import { sameTarget } from '../../shared/recovery/same-target'
+import { sameConnection } from '../../shared/recovery/same-target'
 import type { SettingsShape } from '../../shared/settings/settings-shape'
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import { markExternalApproved } from '../ai/actions/external-actions'
@@ -27,7 +27,7 @@ import { memoryOptionsFor } from '../ai/memory/memory-options'
 import { listLocalModels, listOpenRouterModels } from '../ai/models/list-models'
 import type { AppContext } from '../app-context'
 import { knownSecretsFor } from '../connections/known-secrets'
-import type { RetainedSession } from '../session/database-session'
+import { targetOf, type RetainedSession } from '../session/database-session'
 import type { Handlers } from './register-handlers'
 import { runRecorded } from './run-recorded'
 import { validated } from './validated'
@@ -123,7 +123,7 @@ export function aiHandlers(app: AppContext) {
   async function isStillOpen(opened: RetainedSession | undefined): Promise<boolean> {
     await session.origin() // waits for a connect in progress
     const open = session.retainedSession
-    return !!opened && open?.id === opened.id && sameTarget(open.config, opened.config)
+    return sameConnection(targetOf(open), targetOf(opened))
   }
 
   function chatOptions(

@@ -10,6 +10,7 @@ import type { WorkerReply } from '../../shared/protocol/worker-response'
 import { openedRows } from '../../shared/results/open-rows'
 import type { SendRowsAhead } from '../../shared/results/packed-rows'
 import { errorText } from '../../shared/errors/error-text'
+import { sameConnection } from '../../shared/recovery/same-target'
 import { isSameTunnel, type SshAddress } from '../../shared/settings/settings-secrets'
 import { assertAllowedOnReadOnly } from '../../shared/sql/assert-allowed-on-read-only'
 import { readAsSession } from '../../shared/sql/sql-reading'
@@ -37,6 +38,11 @@ export interface RetainedSession {
   readonly engine: ConnectionEngine
   readonly serverVersion: string
   readonly pooling?: Pooling | undefined
+}
+
+/** Where the session leads, to be compared with where another one does. */
+export function targetOf(session: RetainedSession | undefined) {
+  return session && { ...session.config, tunnel: session.sshServer ?? null }
 }
 
 export type Connected = Extract<WorkerReply, { kind: 'connected' }>
@@ -76,7 +82,7 @@ export class DatabaseSession implements RecoverableSession {
   #settings: SessionSettings | undefined
   /** The last session, when it ended without the user's doing and none has taken its place. */
   #lost:
-    | { readonly config: ConnectionConfig; readonly settings: SessionSettings | undefined }
+    | { readonly session: RetainedSession; readonly settings: SessionSettings | undefined }
     | undefined
 
   constructor(parts: SessionParts) {
@@ -210,9 +216,9 @@ export class DatabaseSession implements RecoverableSession {
       const sshServer = ssh ? { host: ssh.host, port: ssh.port, user: ssh.user } : undefined
       this.#retain({ ...prepared, sshServer }, connected)
       const lost = this.#lost
-      const isBack = lost !== undefined && isSameLogin(lost.config, saved)
+      const isBack = sameConnection(targetOf(lost?.session), targetOf(this.#retained))
       // A role is not restored, since the page shows the login's own after a connect.
-      const before = isBack ? lost.settings : undefined
+      const before = isBack ? lost?.settings : undefined
       await this.#restoreSettings(before, connected.engine, { withRole: false })
       this.#lost = undefined
       return connected
@@ -267,7 +273,7 @@ export class DatabaseSession implements RecoverableSession {
   /** Forgets a session that ended without the user's doing, and tells the page. */
   forget(): void {
     if (this.#retained) {
-      this.#lost = { config: this.#retained.config, settings: this.#settings }
+      this.#lost = { session: this.#retained, settings: this.#settings }
     }
     this.clearSession()
     this.#parts.push('ketrel:worker:reset')
@@ -397,9 +403,4 @@ export class DatabaseSession implements RecoverableSession {
       // What matters to the user is why the connect failed.
     })
   }
-}
-
-function isSameLogin(one: ConnectionConfig, other: ConnectionConfig): boolean {
-  const fields = ['id', 'engine', 'host', 'port', 'database', 'user'] as const
-  return fields.every((field) => one[field] === other[field])
 }

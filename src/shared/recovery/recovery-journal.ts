@@ -56,6 +56,11 @@ export const SnapshotTarget = z.object({
   port: z.int(),
   database: Name,
   user: z.string().max(256),
+  // The SSH server before it; null without one, absent in journals of earlier versions.
+  tunnel: z
+    .object({ host: z.string().max(512), port: z.int(), user: z.string().max(256) })
+    .nullable()
+    .optional(),
 })
 export type SnapshotTarget = z.infer<typeof SnapshotTarget>
 

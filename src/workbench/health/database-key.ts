@@ -1,7 +1,8 @@
 // Which database is a connection to? What was chosen in a dialog for one must not reach another.
 
-import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import type { OpenedConnection } from '../store/connection-slice'
 
-export function databaseKey(connection: ConnectionConfig | null): string {
-  return JSON.stringify([connection?.id, connection?.host, connection?.port, connection?.database])
+export function databaseKey(connection: OpenedConnection | null): string {
+  const { id, host, port, database, tunnel } = connection ?? {}
+  return JSON.stringify([id, host, port, database, tunnel])
 }

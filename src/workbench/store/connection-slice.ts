@@ -13,19 +13,19 @@ import type {
 import type { ConnectionConfig, ConnectResult } from '../../shared/connections/connection-config'
 import { readAsSession } from '../../shared/sql/sql-reading'
 import { POOLED_BY_TRANSACTION, type Pooling } from '../../shared/connections/pooling'
-import type { SnapshotTarget } from '../../shared/recovery/recovery-journal'
 import type { ConnectionRecovered } from '../../shared/connections/connection-recovered'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { opensFile } from '../../shared/engines/engine-facts'
 import { errorInfoOf } from '../../shared/errors/error-info'
+import type { SshAddress } from '../../shared/settings/settings-secrets'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { discardAllPendingEdits, pendingEditCount, restampEdits } from './edits/edits-by-tab'
 import { ipc } from '../base/ipc'
 import { noCluster } from './opensearch/opensearch-slice'
 import { saveDraft } from './notebook/notebook-draft'
 import { noRedisServer, placeToList } from './redis/redis-slice'
-import { sameTarget } from '../../shared/recovery/same-target'
+import { sameConnection, withTunnel } from '../../shared/recovery/same-target'
 import { suspendRecoveryJournal } from './recovery/recovery-journal'
 import { adoptConnectionTabs } from './tabs/adopt-connection-tabs'
 import { clearTabResults } from './tabs/clear-tab-results'
@@ -44,10 +44,14 @@ import { hasOpenWork, onWorkClosed } from '../ui/open-work'
 import { useUpdateToasts } from './use-update-toasts'
 import { useWorkbench } from './use-workbench'
 
+export interface OpenedConnection extends ConnectionConfig {
+  readonly tunnel: SshAddress | null // as it was when the connection was opened
+}
+
 export interface ConnectionSlice {
   // Without its password. Every session has a record of its own, and a recovery keeps it. So an answer
   // belongs to the open session if this is still the record that was here when the question was sent.
-  activeConfig: ConnectionConfig | null
+  activeConfig: OpenedConnection | null
   connectionState: 'idle' | 'connecting' | 'connected' | 'error'
   /** The session was lost under a dialog with typed work. It all stays on screen until the session is back. */
   isLostScreenKept: boolean
@@ -117,7 +121,7 @@ interface Opened {
 
 export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   let newestChange = 0
-  let lastOpened: ConnectionConfig | null = null // the one that staged edits were made in
+  let lastOpened: OpenedConnection | null = null // the one that staged edits were made in
   let openingId = '' // the connection that is being opened
 
   async function open(
@@ -129,6 +133,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     openingId = id
     const change = ++newestChange // any connection that is still being opened is given up
     const isOver = () => change !== newestChange
+    const { tunnel } = withTunnel({ id }, get().settings)
     set({
       connectionState: 'connecting',
       tried: tried ? triedConnection(tried, get()) : null,
@@ -138,8 +143,8 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     try {
       const { info, config, isSaved } = await ask()
       if (isOver()) return
-      const opened = { ...config, engine: info.engine }
-      const isBack = isSameDatabase(lastOpened, opened)
+      const opened = { ...config, engine: info.engine, tunnel }
+      const isBack = sameConnection(lastOpened, opened)
       if (isBack && get().isLostScreenKept && config.readOnly === get().activeConfig?.readOnly) {
         return resumeSession(set, get, info)
       }
@@ -435,7 +440,7 @@ function freshSessionPatch(): Partial<Session> {
 function beginSession(
   set: SessionSet,
   get: SessionGet,
-  config: SavedConnection,
+  config: SavedConnection & Pick<OpenedConnection, 'tunnel'>,
   { serverVersion, connectionGen, pooling, backslashEscapes }: ConnectResult,
 ): void {
   readAsSession(config.engine, backslashEscapes)
@@ -537,21 +542,14 @@ function leavesSqlBesideFiles(session: Session, action: ConnectionActionGate): b
  * been pointed at another database since.
  */
 function leadsBackTo(
-  opened: ConnectionConfig | null,
+  opened: OpenedConnection | null,
   action: ConnectionActionGate,
-  { savedConnections }: Session,
+  { savedConnections, settings }: Session,
 ): boolean {
   if (!opened || action.kind === 'disconnect') return false
   const wanted =
     action.kind === 'connect' ? action.config : savedConnections.find(({ id }) => id === action.id)
-  return isSameDatabase(opened, wanted)
-}
-
-function isSameDatabase(
-  opened: ConnectionConfig | null,
-  wanted: (SnapshotTarget & { readonly id: string }) | undefined,
-): boolean {
-  return !!opened && !!wanted && wanted.id === opened.id && sameTarget(wanted, opened)
+  return !!wanted && sameConnection(opened, withTunnel(wanted, settings))
 }
 
 function keepEdits(set: SessionSet, connectionGen: number): void {
@@ -560,7 +558,7 @@ function keepEdits(set: SessionSet, connectionGen: number): void {
   }))
 }
 
-function withoutPassword({ redis, ...config }: SavedConnection): ConnectionConfig {
+function withoutPassword<Saved extends SavedConnection>({ redis, ...config }: Saved) {
   const { sentinelPassword: _, ...shown } = redis ?? {}
   return { ...config, ...(redis && { redis: shown }), password: '' }
 }

@@ -1,3 +1,4 @@
+import { sameTarget } from '../../shared/recovery/same-target'
 import type { Session } from './session'
 
 export const NOT_SENT = 'Another connection is being opened, so this was not sent.'
@@ -12,6 +13,5 @@ export function opensAnother({
   tried,
 }: Pick<Session, 'activeConfig' | 'connectionState' | 'tried'>): boolean {
   if (connectionState !== 'connecting' || !activeConfig) return false
-  const { id, host, port } = activeConfig
-  return tried?.id !== id || tried.host !== host || !tried.ports.includes(port)
+  return tried?.id !== activeConfig.id || !sameTarget(tried.target, activeConfig)
 }

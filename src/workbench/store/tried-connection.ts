@@ -3,10 +3,13 @@
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { hostNames } from '../../shared/connections/host-names'
+import { withTunnel, type ConnectionTarget } from '../../shared/recovery/same-target'
 import { opensFile } from '../../shared/engines/engine-facts'
+import { snapshotTarget } from './recovery/pending-recoveries'
 import type { Session } from './session'
 
 export interface TriedConnection extends Pick<ConnectionConfig, 'id' | 'name' | 'engine' | 'host'> {
+  readonly target: ConnectionTarget
   readonly hosts: readonly string[]
   readonly ports: readonly number[]
   readonly files: readonly string[]
@@ -34,6 +37,7 @@ export function triedConnection(
     name,
     engine,
     host,
+    target: snapshotTarget(withTunnel(config, settings)),
     hosts: hosts.flatMap((host) => host || []),
     ports: addresses.map(({ port }) => port),
     files: files.flatMap((path) => path || []),

@@ -1,7 +1,7 @@
 // Sends all changes of PostgreSQL's structure to the server: only after safe mode has allowed them, as a
 // whole, and never to another database than the one they were made for.
 
-import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import type { OpenedConnection } from '../store/connection-slice'
 import { errorText } from '../../shared/errors/error-text'
 import { mayHaveCommitted } from '../../shared/errors/may-have-committed'
 import { ipc } from '../base/ipc'
@@ -36,7 +36,7 @@ const INDEXES_MISSING =
 
 export interface ApplyOptions {
   readonly summary: string // what the confirmation calls it
-  readonly connection: ConnectionConfig | null // the one that was open when the change was made up
+  readonly connection: OpenedConnection | null // the one that was open when the change was made up
   readonly sender: string // identifies its request, so that it can be cancelled
   /** Called once the user has confirmed. Returns why the change no longer fits; undefined when it does. */
   readonly findObstacle?: () => Promise<string | undefined>
@@ -87,7 +87,7 @@ export async function applyStructurePlan(
 /** Asks the server what became of a commit that it did not answer. */
 export async function askOutcome(
   plan: StructurePlan,
-  connection: ConnectionConfig | null,
+  connection: OpenedConnection | null,
   unknown: UnknownOutcome,
 ): Promise<ApplyOutcome> {
   const { transactionId } = unknown

@@ -3,15 +3,15 @@
 
 import { randomUUID } from 'node:crypto'
 import { isMemoryEnabled, memoryPromptSection } from '../../../shared/ai/memory-prompt'
-import type { SavedConnection } from '../../../shared/bridge/bridge-methods'
-import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { isSqlEngine } from '../../../shared/engines/engine-caps'
 import { effectiveAccess } from '../../../shared/mcp/mcp-access'
+import { sameConnection, withTunnel } from '../../../shared/recovery/same-target'
 import { openRows } from '../../../shared/results/open-rows'
 import { maskForMcp } from '../../ai/mask-outgoing-rows'
 import { checkAddMemory, listMemory } from '../../ai/memory/memory-store'
 import type { AppContext } from '../../app-context'
 import { knownSecretsFor } from '../../connections/known-secrets'
+import { targetOf } from '../../session/database-session'
 import type { McpConnection } from './mcp-connections'
 import { knownValuesOf, scrubForClient } from './scrub-for-client'
 import type { ToolServices } from './tool-call'
@@ -79,7 +79,8 @@ export function mcpConnections({
   vault,
   session,
 }: Pick<ToolSources, 'settings' | 'vault' | 'session'>): McpConnection[] {
-  const { connectionMcpAccess, connectionTags } = settings.read()
+  const current = settings.read()
+  const { connectionMcpAccess, connectionTags } = current
   const open = session.retainedSession
   return vault.listConnections().map((saved) => ({
     id: saved.id,
@@ -88,14 +89,8 @@ export function mcpConnections({
     access: effectiveAccess(connectionMcpAccess[saved.id], saved.readOnly),
     readOnly: saved.readOnly,
     production: connectionTags[saved.id] === 'prod',
-    openInKetrel: isSqlEngine(open?.engine) && isSameDatabase(saved, open?.config),
+    // The open session may be on another database than the client reads, once the connection was edited.
+    openInKetrel:
+      isSqlEngine(open?.engine) && sameConnection(withTunnel(saved, current), targetOf(open)),
   }))
-}
-
-/**
- * Whether the open session is on the database that the client reads, which may differ
- * once the connection was edited.
- */
-function isSameDatabase(saved: SavedConnection, open: ConnectionConfig | undefined): boolean {
-  return (['id', 'host', 'port', 'database'] as const).every((part) => saved[part] === open?.[part])
 }

@@ -1,7 +1,7 @@
 // Stops the query of another session, or the session itself, after the safe-mode check that the editor's
 // statements go through.
 
-import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import type { OpenedConnection } from '../../store/connection-slice'
 import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
 import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
@@ -14,7 +14,7 @@ export interface SessionEnding {
   readonly pid: number
   readonly moments: Partial<SessionMoments> // which have to be the same when it is ended
   readonly query: string // what the session runs, or ran last
-  readonly connection: ConnectionConfig | null // to the server of the session
+  readonly connection: OpenedConnection | null // to the server of the session
 }
 
 /** Resolves to a message for the user. Rejects when safe mode, the user or the server did not let it happen. */

@@ -1,7 +1,7 @@
 // The frame of the dialogs that start a job of PostgreSQL's programs. While one runs, it cannot be closed.
 
 import { useState, type ReactNode } from 'react'
-import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import type { OpenedConnection } from '../../store/connection-slice'
 import { useSession } from '../../store/use-session'
 import {
   Dialog,
@@ -27,7 +27,7 @@ export function JobDialog({
   isBusy: boolean
   title: string
   description: string
-  children: (connection: ConnectionConfig | null) => ReactNode
+  children: (connection: OpenedConnection | null) => ReactNode
 }) {
   const connection = useFormConnection(isBusy)
   return (
@@ -48,7 +48,7 @@ export function JobDialog({
 }
 
 /** Returns the connection that the form is for. While a job runs, this stays the same even if it is lost. */
-function useFormConnection(isBusy: boolean): ConnectionConfig | null {
+function useFormConnection(isBusy: boolean): OpenedConnection | null {
   const active = useSession((session) => session.activeConfig)
   const [shown, setShown] = useState(active)
   if (!isBusy && shown !== active) setShown(active)

@@ -2,7 +2,7 @@
 // when the user cancels.
 
 import { useRef, useState } from 'react'
-import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import type { OpenedConnection } from '../../store/connection-slice'
 import { errorText } from '../../../shared/errors/error-text'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { ipc } from '../../base/ipc'
@@ -27,7 +27,7 @@ const REASON_TIMEOUT_MS = 15_000
 
 export interface FixRunOptions {
   readonly fix: HealthFix
-  readonly connection: ConnectionConfig | null // whose checks found the trouble
+  readonly connection: OpenedConnection | null // whose checks found the trouble
   readonly onStart: () => void // the first statement is about to be sent
   readonly onEnd: () => void // after success and failure: either may have changed something
 }

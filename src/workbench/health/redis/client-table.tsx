@@ -2,7 +2,7 @@
 
 import { useMemo, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
-import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import type { OpenedConnection } from '../../store/connection-slice'
 import { SAFE_MODE_READ_ONLY_MESSAGE } from '../../store/safe-mode/safe-mode-decision'
 import { withoutAddresses } from '../../store/presentation/host-label'
 import { usePresenting } from '../../store/presentation/use-presenting'
@@ -21,7 +21,7 @@ import { killClient } from '../../redis/server/kill-client'
 
 interface Doomed {
   readonly client: RedisClient
-  readonly connection: ConnectionConfig | null // to the server of the client
+  readonly connection: OpenedConnection | null // to the server of the client
 }
 
 export interface ClientTableProps {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import type { OpenedConnection } from '../../store/connection-slice'
 import { useSession } from '../../store/use-session'
 import { ActionDialog } from '../dialogs/action-dialog'
 import { killClient } from './kill-client'
@@ -12,7 +12,7 @@ export interface KillClientDialogProps {
 
 export function KillClientDialog({ clientId, onClose, onKilled }: KillClientDialogProps) {
   const [openId, setOpenId] = useState<string | null>(null)
-  const [asked, setAsked] = useState<{ id: string; connection: ConnectionConfig | null }>()
+  const [asked, setAsked] = useState<{ id: string; connection: OpenedConnection | null }>()
   if (clientId !== openId) {
     setOpenId(clientId)
     const connection = useSession.getState().activeConfig

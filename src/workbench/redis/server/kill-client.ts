@@ -1,12 +1,12 @@
 // Disconnects a client of the server, past the same gate as a write.
 
-import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import type { OpenedConnection } from '../../store/connection-slice'
 import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
 import { refusalElsewhere } from '../../structure/refusal-elsewhere'
 
 /** Rejects when the gate, the user or the server did not let it happen. `connection` is where the client was seen. */
-export async function killClient(id: string, connection: ConnectionConfig | null): Promise<void> {
+export async function killClient(id: string, connection: OpenedConnection | null): Promise<void> {
   if (!/^\d+$/.test(id)) throw new Error('Invalid client id')
   const gate = { force: true, summary: `kill client ${id}` }
   const command = `CLIENT KILL ID ${id}`

@@ -1,14 +1,9 @@
 // The unsaved work of earlier runs, as the application handed it over at launch. Each connection's comes
 // back once, when that connection is opened.
 
-import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import type { PendingEdit } from '../edits/pending-edit'
-import type {
-  LaunchRecoveryInfo,
-  RecoveryJournal,
-  SnapshotTarget,
-} from '../../../shared/recovery/recovery-journal'
-import { sameTarget } from '../../../shared/recovery/same-target'
+import type { LaunchRecoveryInfo, RecoveryJournal } from '../../../shared/recovery/recovery-journal'
+import { sameTarget, type ConnectionTarget } from '../../../shared/recovery/same-target'
 
 export interface RestoredWork {
   readonly journal: RecoveryJournal
@@ -35,11 +30,13 @@ export function recoveryContext(): LaunchContext {
 /** Returns the journal to restore now, and forgets it, even if it turns out to be for another database. */
 export function takeRecoveryFor(
   connectionId: string,
-  target: SnapshotTarget,
+  target: ConnectionTarget,
 ): RecoveryJournal | undefined {
   const journal = pending.find((candidate) => candidate.connectionId === connectionId)
   dropRecovery(connectionId)
-  if (!journal?.target || sameTarget(journal.target, target)) return journal
+  if (!journal?.target) return journal
+  const { tunnel = target.tunnel } = journal.target
+  if (sameTarget({ ...journal.target, tunnel }, target)) return journal
   tellTargetChanged(journal)
   return undefined
 }
@@ -76,7 +73,7 @@ export function notifyRecoveryRestored(work: RestoredWork): void {
   tellRestored(work)
 }
 
-export function snapshotTarget(config: ConnectionConfig): SnapshotTarget {
-  const { engine, host, port, database, user } = config
-  return { engine, host, port, database, user }
+export function snapshotTarget(config: ConnectionTarget): ConnectionTarget {
+  const { engine, host, port, database, user, tunnel } = config
+  return { engine, host, port, database, user, tunnel }
 }

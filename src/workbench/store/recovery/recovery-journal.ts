@@ -2,13 +2,14 @@
 // loses neither. This sends that copy: soon after a change, and at once when the page may be about to go.
 
 import type { KetrelApi } from '../../../shared/bridge/ketrel-api'
-import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import {
   RECOVERY_JOURNAL_VERSION,
   type RecoveredEdit,
   type RecoveryJournal,
 } from '../../../shared/recovery/recovery-journal'
+import { withTunnel } from '../../../shared/recovery/same-target'
+import type { OpenedConnection } from '../connection-slice'
 import type { PendingEdit } from '../edits/pending-edit'
 import { serializeTabsIndexed } from '../tabs/persisted-tab-strip'
 import type { Session, SessionStore } from '../session'
@@ -116,7 +117,8 @@ function journalText(session: Session, lastConnectionId?: string): string | null
   const { activeConfig, savedConnections, tabsConnectionId, tabs, activeTabId } = session
   const connectionId = activeConfig?.id ?? lastConnectionId
   if (!connectionId || connectionId !== tabsConnectionId) return null
-  const config = activeConfig ?? savedConnections.find(({ id }) => id === connectionId)
+  const saved = savedConnections.find(({ id }) => id === connectionId)
+  const config = activeConfig ?? (saved && withTunnel(saved, session.settings))
   if (connectionId.startsWith('duckdb-') || !engineCaps(config?.engine).sql) return null
 
   const { data, indexById } = serializeTabsIndexed(tabs, activeTabId, JOURNAL_MAX_SQL_CHARS)
@@ -199,6 +201,6 @@ function withTime(text: string): string {
   return `{"savedAt":${Date.now()},${text.slice(1)}`
 }
 
-function isTarget(config: ConnectionConfig | undefined): config is ConnectionConfig {
+function isTarget(config: OpenedConnection | undefined): config is OpenedConnection {
   return !!config?.host && !!config.database
 }

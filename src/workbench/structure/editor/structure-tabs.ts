@@ -3,7 +3,7 @@
 
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import type { OpenedConnection } from '../../store/connection-slice'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
 import { useSession } from '../../store/use-session'
 import type { UnknownOutcome } from '../apply-structure-plan'
@@ -12,7 +12,7 @@ import { readStructure, type LoadedStructure } from '../read-structure'
 
 export interface StructureTab {
   readonly loaded?: LoadedStructure // what was read last
-  readonly connection?: ConnectionConfig | null // the connection from which it was read
+  readonly connection?: OpenedConnection | null // the connection from which it was read
   readonly newestRead: number
   readonly isReading: boolean
   readonly apply?: ApplyState | undefined

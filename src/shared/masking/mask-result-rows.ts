@@ -5,8 +5,8 @@ import { EMPTY_MASK_RULES, namesColumn } from './mask-rules'
 import { maskValue } from './mask-value'
 import { maskField, maskWithin, type MaskOptions } from './mask-within'
 import { nameRowFields } from './name-row-fields'
-import { resolveMaskedColumns, sampleColumn, type MaskableColumn } from './masked-columns'
-import { HOLDS_VALUE, namesSecret } from './sensitive-name'
+import { COUNTED, resolveMaskedColumns, sampleColumn, type MaskableColumn } from './masked-columns'
+import { holdsName, holdsValue, namesSecret } from './sensitive-name'
 
 export function maskResultRows(
   columns: readonly MaskableColumn[],
@@ -23,8 +23,10 @@ export function maskResultRows(
     rules,
   )
   const isPlain = columns.map(({ name }) => namesColumn(rules.plain, name))
-  const hasNames = columns.map((column) => isCalled(column, HOLDS_NAME))
-  const isOfName = columns.map((column) => isCalled(column, HOLDS_VALUE))
+  const hasNames = columns.map((column) => isCalled(column, holdsName))
+  const isOfName = columns.map(
+    (column) => isCalled(column, holdsValue) && !COUNTED.test(column.dataTypeName ?? ''),
+  )
   return rows.map((row) => {
     const secret = row.find((cell, index) => hasNames[index] && namesSecret(String(cell)))
     return row.map((value, index) => {
@@ -41,12 +43,11 @@ export function maskResultRows(
   })
 }
 
-/** The column in which a table of settings names the value beside it. */
-const HOLDS_NAME =
-  /^(?:\w*_)?(?:name|key|option|setting|property|parameter|param|variable|field|attribute)$/i
-
-function isCalled({ name, sources = [] }: MaskableColumn, pattern: RegExp): boolean {
-  return [name, ...sources.map((source) => source.name)].some((each) => pattern.test(each))
+function isCalled(
+  { name, sources = [] }: MaskableColumn,
+  holds: (column: string) => boolean,
+): boolean {
+  return [name, ...sources.map((source) => source.name)].some(holds)
 }
 
 const DOCUMENT = /^\s*[[{]\s*["{[]/

@@ -70,7 +70,8 @@ function sensitiveKindOf(
 
 const isNumber = (type: string) => type === '' || COUNTED.test(type) // SQLite has none for what is computed
 
-const COUNTED =
+/** The types of numbers and times. */
+export const COUNTED =
   /^(?:(?:nullable|lowcardinality)\()*(?:u?(?:tiny|small|medium|big|huge)?int|float|double|real|num|dec|bool|date|time)/i
 const NO_TEXT = /^(?:bytea|uuid|oid|money|year|bit)\b/i
 

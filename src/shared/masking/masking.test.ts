@@ -9,8 +9,8 @@ import { sensitiveKindByValue } from './sensitive-values'
 
 test.each([
   ['email', ['user_email', 'email_address', 'userEmail', 'contactemail']],
-  ['password', ['password_hash', 'userpassword', 'PWD', 'user:passwords']],
-  ['secret', ['APIKey', 'refresh_token', 'private-key', 'api_keys']],
+  ['password', ['password_hash', 'userpassword', 'PWD', 'user:passwords', 'passphrase']],
+  ['secret', ['APIKey', 'refresh_token', 'private-key', 'api_keys', 'signing_key']],
   ['card', ['credit_card', 'creditcard', 'credit_cards']],
   ['address', ['addresses', 'home_address']],
   ['dob', ['date_of_birth', 'birthDate']],
@@ -109,10 +109,36 @@ test('a stored number under a name of many is a count, a text is not', () => {
   const types = ['int4', 'Nullable(UInt64)', 'text']
   const columns = types.map((dataTypeName) => ({ name: 'prompt_tokens', dataTypeName }))
   expect([...resolveMaskedColumns(columns, () => []).keys()]).toEqual([2])
+  const numbers = ['phones', 'home_phones', 'passcodes', 'phones_sold', 'emails']
+  const stored = numbers.map((name) => ({ name, dataTypeName: 'int8' }))
+  expect([...resolveMaskedColumns(stored, () => []).keys()]).toEqual([0, 1, 2])
   const usage = { total_tokens: 12, tokens: 'abc', pin_token: 4711 }
   expect(maskResultRows([{ name: 'usage' }], [[usage]])).toEqual([
     [{ total_tokens: 12, tokens: '•••', pin_token: '•••' }],
   ])
+})
+
+test.each([
+  ['settingKey', 'text', 'settingValue', 'text', true],
+  ['id', 'varchar', 'content', 'text', true],
+  ['variable', 'text', 'value_string', 'text', true],
+  ['metric_name', 'text', 'value', 'int8', false], // such as how often passwords were reset
+  ['name', 'text', 'value_type', 'text', false],
+  ['column_name', 'text', 'data_type', 'text', false],
+])('whether %s (%s) names a secret in %s (%s): %s', (name, ofName, value, ofValue, isSecret) => {
+  const columns = [
+    { name, dataTypeName: ofName },
+    { name: value, dataTypeName: ofValue },
+  ]
+  const rows = [
+    ['smtp_password', 'hunter2'],
+    ['theme', 'dark'],
+  ]
+  const masked = [
+    ['smtp_password', isSecret ? '•••' : 'hunter2'],
+    ['theme', 'dark'],
+  ]
+  expect(maskResultRows(columns, rows)).toEqual(masked)
 })
 
 test('neither empty cells nor an alias hide what a column holds', () => {

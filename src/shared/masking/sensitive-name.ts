@@ -31,11 +31,15 @@ export function sensitiveKindByName(name: string): SensitiveKind | undefined {
   return isAboutIt ? undefined : kind
 }
 
-/** Whether the name speaks of several, as in `prompt_tokens` or `emails_sent`. A number under it counts them. */
+/**
+ * Whether a number under this name counts several, as in `prompt_tokens` or `phones_sold`. One in `home_phones` may be
+ * what it is called.
+ */
 export function namesMany(name: string): boolean {
-  return wordsOf(name).some((word) => {
+  return wordsOf(name).some((word, index, { length }) => {
     const one = word.replace(/(?<=ss)es$|s$/, '')
-    return one !== word && WORDS.has(word) && WORDS.has(one)
+    if (one === word || !WORDS.has(word) || !WORDS.has(one)) return false
+    return index < length - 1 || /^(?:email|secret|address)$/.test(WORDS.get(word)!)
   })
 }
 
@@ -45,8 +49,21 @@ export function namesSecret(text: string): boolean {
   return kind === 'password' || kind === 'secret'
 }
 
-/** The column in which such a table has the values. */
-export const HOLDS_VALUE = /^(?:\w*_)?(?:value|val|setting)$/i
+/** Whether such a table may have the values in a column of this name. */
+export function holdsValue(column: string): boolean {
+  const words = wordsOf(column)
+  const last = words.at(-1) ?? ''
+  if (/^(?:setting|contents?|data|payload)$/.test(last)) return true
+  return words.some((word) => /^val(?:ue)?s?$/.test(word)) && !NOT_THE_VALUE.has(last)
+}
+
+/** Whether it may name the value beside it in a column of this name. */
+export function holdsName(column: string): boolean {
+  return NAMES_VALUE.test(wordsOf(column).at(-1) ?? '')
+}
+
+const NAMES_VALUE =
+  /^(?:name|key|option|setting|property|parameter|param|variable|var|field|attribute|id|code|identifier)$/
 
 /** `userEmail` and `APIKey` are two words each. */
 function wordsOf(name: string): string[] {
@@ -62,7 +79,7 @@ const PHRASES: readonly (readonly [RegExp, SensitiveKind])[] = [
   [/\bsocial security\b/, 'ssn'],
   [/\bauthentication string\b/, 'password'], // of MySQL's accounts
   [/\b(?:dates? of birth|birth dates?)\b/, 'dob'],
-  [/\b(?:api|access|auth|private|secret|refresh) keys?\b/, 'secret'],
+  [/\b(?:api|access|auth|private|secret|refresh|signing|encryption) keys?\b/, 'secret'],
   [/\b(?:credit|debit|payment) cards?\b/, 'card'],
   [/\bip addr(?:ess(?:es)?)?\b/, 'ip'],
   [/\bphone numbers?\b/, 'phone'],
@@ -72,7 +89,7 @@ const WORDS = new Map<string, SensitiveKind>([
   ...wordsFor('email', 'email emails mail mails'),
   ...wordsFor('phone', 'phone phones mobile mobiles msisdn telephone telephones tel'),
   ...wordsFor('ssn', 'ssn ssns nin'),
-  ...wordsFor('password', 'password passwords passwd pwd pwds passcode passcodes pass'),
+  ...wordsFor('password', 'password passwords passwd pwd pwds passcode passcodes passphrase pass'),
   ...wordsFor(
     'secret',
     'token tokens secret secrets apikey apikeys jwt jwts bearer credential credentials cookie cookies salt salts',
@@ -96,6 +113,7 @@ const SUBSTRINGS: readonly (readonly [string, SensitiveKind])[] = [
   ['passwd', 'password'],
   ['secret', 'secret'],
   ['apikey', 'secret'],
+  ['privatekey', 'secret'],
   ['creditcard', 'card'],
   ['cardnumber', 'card'],
   ['socialsecurity', 'ssn'],

@@ -12,7 +12,7 @@ import {
 import { isReservedWord } from '../sql/reserved-words'
 import { SqlPieces } from '../sql/sql-pieces'
 import { sqlReading, withPlainBlanks } from '../sql/sql-reading'
-import { HOLDS_VALUE, namesSecret } from './sensitive-name'
+import { holdsValue, namesSecret } from './sensitive-name'
 
 /** What a statement uses of the database, as far as it was looked up. */
 export interface UsedObjects {
@@ -67,7 +67,7 @@ export function withSourceNames<Result extends Pick<QueryResult, 'columns'>>(
       return { ...column, sources: [{ name: NO_COLUMN, use: 'computed' as const }] }
     }
     // `SELECT value FROM settings WHERE name = 'smtp_password'` names its value outside of the columns.
-    if ([column.name, ...found.map(({ name }) => name)].some((name) => HOLDS_VALUE.test(name))) {
+    if ([column.name, ...found.map(({ name }) => name)].some(holdsValue)) {
       found.push(...secretsNamed.map((name) => ({ name, use: 'computed' as const })))
     }
     const others = found.filter(({ name, use }) => use !== undefined || name !== column.name)

@@ -2,7 +2,7 @@
 // which argument is the password, so it is found by its place.
 
 import { SqlPieces } from '../sql/sql-pieces'
-import { sqlReading } from '../sql/sql-reading'
+import { BLANKS, sqlReading } from '../sql/sql-reading'
 import { writeMask, type Mask } from './mask'
 
 interface Argument {
@@ -32,7 +32,7 @@ const FUNCTIONS: readonly Function[] = [
 ]
 
 const CALL = new RegExp(
-  `\\b(?:${FUNCTIONS.map(([names]) => `(${names})`).join('|')})\\s{0,20}\\(`,
+  `\\b(?:${FUNCTIONS.map(([names]) => `(${names})`).join('|')})[${BLANKS}]{0,20}\\(`,
   'gi',
 )
 const DATABASE = /\bdatabase\b[^;]{0,200}$/i

@@ -2,7 +2,7 @@
 // whole, however it quotes: an early end would leave the rest of the password behind. The end may
 // be missing, since statements are mistyped and long ones are cut.
 
-import { isComment, isSpace, quotedEnd, spanEnd, sqlReading } from '../sql/sql-reading'
+import { BLANKS, isComment, isSpace, quotedEnd, spanEnd, sqlReading } from '../sql/sql-reading'
 import type { SqlReading } from '../sql/sql-reading'
 import { writeMask, type Mask } from './mask'
 
@@ -91,10 +91,12 @@ const COLUMN_END = /(?:["`\]]\)?(?:::\w{1,30}\)?)?|\)?::\w{1,30}\)?) ?=/y
 /** `IDENTIFIED [WITH plugin] BY [PASSWORD] 'x'`. */
 const afterIdentified = (gaps: Gaps) => (wordEnd: number) => {
   const plugin = gaps.nextWord(wordEnd, /with|via/iy)
-  const name = plugin === undefined ? wordEnd : gaps.nextWord(plugin, /[^\s/#]+/y)
+  const name = plugin === undefined ? wordEnd : gaps.nextWord(plugin, PLUGIN)
   const by = name && gaps.nextWord(name, /by|as|using/iy)
   return by && gaps.end(gaps.nextWord(by, /password/iy) ?? by)
 }
+
+const PLUGIN = new RegExp(`[^${BLANKS}/#]+`, 'y')
 
 const LONGEST_COMMENT = 1_000 // many unclosed comments would otherwise each be read to the text's end
 

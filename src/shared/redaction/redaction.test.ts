@@ -56,6 +56,14 @@ test.each([
     "CREATE USER a IDENTIFIED WITH sha256_password BY 'x'",
     "CREATE USER a IDENTIFIED WITH sha256_password BY '***'",
   ],
+  [
+    "CREATE USER a IDENTIFIED\u200bWITH\u2060plaintext_password\u200bBY\u200b'x'", // ClickHouse reads blanks
+    "CREATE USER a IDENTIFIED\u200bWITH\u2060plaintext_password\u200bBY\u200b'***'",
+  ],
+  [
+    "SELECT * FROM mysql\u200b('h:1', 'd', 't', 'u', 'x')",
+    "SELECT * FROM mysql\u200b('h:1', 'd', 't', 'u', '***')",
+  ],
   ["SET PASSWORD FOR 'a'@'%' = PASSWORD('x')", "SET PASSWORD FOR 'a'@'%' = PASSWORD('***')"],
   ["SET s3_secret_access_key TO 'x'", "SET s3_secret_access_key TO '***'"],
   ["ATTACH 'a.db' (ENCRYPTION_KEY 'x')", "ATTACH 'a.db' (ENCRYPTION_KEY '***')"],

@@ -116,8 +116,11 @@ mark('0123456789', DIGIT)
 mark('-/#\'"`$[', OPENER)
 mark('\t\n\v\f\r ', SPACE)
 // Within a word even a wide blank is a letter, as it is for PostgreSQL.
-mark('\u00a0\u1680\u2028\u2029\u202f\u205f\u3000\ufeff', SPACE | WORD_START)
-kinds.fill(SPACE | WORD_START, 0x2000, 0x200b)
+mark('\u0085\u00a0\u1680\u180e\u2028\u2029\u202f\u205f\u2060\u3000\ufeff', SPACE | WORD_START)
+kinds.fill(SPACE | WORD_START, 0x2000, 0x200e)
+
+/** All of them, within the brackets of a pattern. Some are no blanks to JavaScript. */
+export const BLANKS = String.raw`\s\u0085\u180e\u200b-\u200d\u2060`
 
 function mark(chars: string, kind: number): void {
   for (const char of chars) kinds[char.charCodeAt(0)] = kind

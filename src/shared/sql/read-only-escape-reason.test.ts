@@ -201,6 +201,7 @@ test.each([
   ],
   ['mysql', 'SET TRANSACTION READ ONLY', 'changing transaction characteristics'],
   ['mysql', "SET @a = 'x', @@global.max_connections = 10", 'changing server variables'],
+  ['mysql', "SELECT 1 --\x7f '\n INTO OUTFILE '/tmp/x' -- '", 'writing files'],
   ['mysql', "PREPARE s FROM 'DELETE FROM t'", 'PREPARE'],
   [
     'mysql',

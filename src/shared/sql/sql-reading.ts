@@ -42,7 +42,9 @@ const postgres: SqlReading = {
 const duckdb: SqlReading = {
   ...postgres,
   escapeStringsContinue: false,
-  wideBlanks: /[\u00a0\u2000-\u200b\u202f\u205f\u2060\u3000\ufeff]/g,
+  // A tag such as $a b$ may hold one, and is found as a whole.
+  wideBlanks:
+    /\$(?:[A-Za-z_\u0080-\uFFFF][\w\u0080-\uFFFF]*)?\$|[\u00a0\u2000-\u200b\u202f\u205f\u2060\u3000\ufeff]/g,
 }
 
 const plain: SqlReading = {
@@ -133,7 +135,7 @@ const isWordPart = (code: number) => (kinds[code]! & (WORD_START | DIGIT)) !== 0
 
 /** Writes an ordinary blank for each wide one that separates words. Every character keeps its place. */
 export function withPlainBlanks(sql: string, { wideBlanks }: SqlReading): string {
-  return wideBlanks ? sql.replace(wideBlanks, ' ') : sql
+  return wideBlanks ? sql.replace(wideBlanks, (found) => (found.length > 1 ? found : ' ')) : sql
 }
 
 /** Whether the character begins no word, comment, string or quoted name on any engine. */
@@ -204,7 +206,9 @@ export function startsEscapeString(sql: string, start: number): boolean {
 
 function startsLineComment(sql: string, start: number, reading: SqlReading): boolean {
   if (sql.charCodeAt(start + 1) !== 0x2d) return false
-  return !reading.dashesNeedBlank || start + 2 === sql.length || sql.charCodeAt(start + 2) <= 0x20
+  if (!reading.dashesNeedBlank || start + 2 === sql.length) return true
+  const next = sql.charCodeAt(start + 2)
+  return next <= 0x20 || next === 0x7f // any control character does for a blank
 }
 
 // A line comment may also end with the text, so it always closes.

@@ -224,6 +224,7 @@ test('of files', async () => {
     ...onEveryEngine,
     'SELECT password::int FROM customers': 'Could not convert string',
     'FROM words()': '"word":"•••"',
+    "SELECT $a\u200bb$ ' $a\u200bb$ AS a, password AS x FROM customers -- '": '"x":"•••"',
     'FROM (PIVOT customers ON password USING count(*) GROUP BY name)':
       '"columns":["name","•••","•••_2"]',
     'FROM (SUMMARIZE customers)': 'rejected: summarize',

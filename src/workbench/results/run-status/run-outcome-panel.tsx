@@ -1,6 +1,7 @@
 import { CircleAlert, CircleSlash, TriangleAlert, Unplug } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
+import { codeStart } from '../../../shared/sql/sql-reading'
 import {
   formatElapsed,
   type QueryLifecycle,
@@ -60,10 +61,10 @@ export function RunOutcomePanel({ lifecycle, error: told, children }: RunOutcome
 
 function WhatToCheck({ sql = '', startedAt }: Pick<QueryLifecycle, 'sql' | 'startedAt'>) {
   const isConnected = useSession((session) => session.connectionState === 'connected')
-  const hasMutations = useSession(
-    ({ activeConfig }) => engineCaps(activeConfig?.engine).asyncMutations,
-  )
-  const target = writeTarget(sql)
+  const engine = useSession(({ activeConfig }) => activeConfig?.engine)
+  const hasMutations = engineCaps(engine).asyncMutations
+  // What goes on in the background has to be found, whatever comment stands before the statement.
+  const target = writeTarget(hasMutations ? sql.slice(codeStart(sql, engine)) : sql)
   function openTarget({ schema, table }: NonNullable<typeof target>) {
     const { currentSchema, openTable } = useSession.getState()
     void openTable(schema ?? currentSchema ?? 'public', table, { newTab: true, preview: false })

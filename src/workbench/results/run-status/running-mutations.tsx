@@ -6,6 +6,7 @@ import { useShownError } from '../../store/presentation/use-shown-error'
 import { sendForTab } from '../../store/query/primary-requests'
 import type { WriteTarget } from '../../store/query/write-target'
 import { useSession } from '../../store/use-session'
+import { refusalElsewhere } from '../../structure/refusal-elsewhere'
 import { Button } from '../../ui/button'
 
 interface Mutation {
@@ -46,12 +47,16 @@ export function RunningMutations({ target, since }: { target: WriteTarget; since
   }, [schema, table, since, round])
 
   async function stop(mutation: Mutation): Promise<void> {
+    const connection = useSession.getState().activeConfig
     const { id, database, table } = mutation
     const [inDatabase, ofTable, withId] = [database, table, id].map(CLICKHOUSE.literal)
     const sql = `KILL MUTATION WHERE database = ${inDatabase} AND table = ${ofTable} AND mutation_id = ${withId}`
     const summary = `Stop this change of ${table}`
     if (!(await useSession.getState().confirmUserSql(sql, { force: true, summary }))) return
     try {
+      // Another server may have a change of the same name on a table of the same name.
+      const refusal = refusalElsewhere(connection)
+      if (refusal !== undefined) throw new Error(refusal)
       await sendForTab(useSession.getState, 'mutations', () => ipc.query.run(sql), 'write')
       setError(undefined)
       setRound((round) => round + 1)

@@ -48,7 +48,7 @@ export function ClientTable({ clients, onKilled }: ClientTableProps) {
   async function kill({ client, connection }: Doomed) {
     setError(null)
     try {
-      await killClient(client.id, connection)
+      await killClient(client, connection)
     } catch (failure) {
       setError(errorText(failure))
     }

@@ -6,17 +6,22 @@ import { killClient } from './kill-client'
 
 export interface KillClientDialogProps {
   clientId: string | null
+  address: string
   onClose: () => void
   onKilled: () => Promise<void>
 }
 
-export function KillClientDialog({ clientId, onClose, onKilled }: KillClientDialogProps) {
+export function KillClientDialog({ clientId, address, onClose, onKilled }: KillClientDialogProps) {
   const [openId, setOpenId] = useState<string | null>(null)
-  const [asked, setAsked] = useState<{ id: string; connection: OpenedConnection | null }>()
+  const [asked, setAsked] = useState<{
+    id: string
+    address: string
+    connection: OpenedConnection | null
+  }>()
   if (clientId !== openId) {
     setOpenId(clientId)
     const connection = useSession.getState().activeConfig
-    if (clientId !== null) setAsked({ id: clientId, connection }) // stays in view while it fades
+    if (clientId !== null) setAsked({ id: clientId, address, connection }) // stays in view while it fades
   }
   if (!asked) return null
   return (
@@ -27,7 +32,7 @@ export function KillClientDialog({ clientId, onClose, onKilled }: KillClientDial
       description="CLIENT KILL ID — the client is disconnected immediately."
       confirmLabel="Kill client"
       onConfirm={async () => {
-        await killClient(asked.id, asked.connection)
+        await killClient(asked, asked.connection)
         void onKilled()
       }}
     />

@@ -114,6 +114,7 @@ export function SectionTable(props: SectionTableProps) {
       </ViewFooter>
       <KillClientDialog
         clientId={section === 'clients' ? (changed?.[0] ?? null) : null}
+        address={changed?.[1] ?? ''}
         onClose={() => setChanged(null)}
         onKilled={reload}
       />

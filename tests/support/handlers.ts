@@ -20,7 +20,7 @@ import type { RequestAnswer, RequestArgs, RequestChannel } from '../../src/share
 import { openTestStore } from './store'
 import { workerScript } from './worker'
 
-export async function startHandlers() {
+export async function startHandlers({ askHostKey = async () => false } = {}) {
   const opened = openTestStore()
   const pushed: { channel: string; payload: unknown }[] = []
   const push: ShellWindow['push'] = (channel, payload) => void pushed.push({ channel, payload })
@@ -38,7 +38,7 @@ export async function startHandlers() {
   afterAll(() => worker.stop())
   const script = await workerScript()
   await worker.start(script)
-  const connections = createConnectionServices({ ...store, askHostKey: async () => false })
+  const connections = createConnectionServices({ ...store, askHostKey })
   const session = new DatabaseSession({ worker, ...store, connections, push: () => {} })
 
   const chosen: string[] = []

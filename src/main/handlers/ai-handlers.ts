@@ -121,7 +121,7 @@ export function aiHandlers(app: AppContext) {
 
   /** Whether the user is still where this session was, also after a reconnect. */
   async function isStillOpen(opened: RetainedSession | undefined): Promise<boolean> {
-    await session.origin() // waits for a connect in progress
+    await session.settled()
     const open = session.retainedSession
     return sameConnection(targetOf(open), targetOf(opened))
   }

@@ -46,9 +46,9 @@ export function importHandlers({ session, audit, shell, settings }: AppContext) 
 
     'ketrel:import:run': async (_sender, sent) => {
       const job = validated(ImportJobSpec, sent)
+      await assertPicked(job.filePath) // first, since another connection may be opened while a drive is slow
       const origin = await session.origin()
       if (session.isReadOnly) throw new Error(READ_ONLY_MESSAGE)
-      await assertPicked(job.filePath)
       const ts = Date.now()
       const { format, filePath, schema, table } = job
       const record = (error: string | undefined, affectedRows?: number) => {

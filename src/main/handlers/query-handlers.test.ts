@@ -1,9 +1,10 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startHandlers } from '../../../tests/support/handlers'
-import { createPostgresDatabase } from '../../../tests/support/servers'
+import { createPostgresDatabase, runOnPostgres, servers } from '../../../tests/support/servers'
 import { postgresConfig } from '../../../tests/support/worker'
 import { clickhouseConfig } from '../../../tests/support/clickhouse'
 import { mysqlConfig } from '../../../tests/support/mariadb'
+import { openedRows } from '../../shared/results/open-rows'
 
 test('nobody ends sessions or notifies listeners over a read-only connection', async () => {
   const database = await createPostgresDatabase('postgres18')
@@ -16,6 +17,45 @@ test('nobody ends sessions or notifies listeners over a read-only connection', a
   }
   const notification = { channel: 'orders', payload: 'hello' }
   await expect(ask('ketrel:pg:notify', notification)).rejects.toThrow('Read-only connection')
+})
+
+test('what is sent while another connection is being opened does not run there', async () => {
+  const shop = await createPostgresDatabase('postgres18')
+  const payroll = await createPostgresDatabase('postgres18')
+  await runOnPostgres('postgres18', payroll, 'CREATE TABLE notes AS SELECT 1 AS id')
+  let trust: (isTrusted: boolean) => void = () => {}
+  const askHostKey = vi.fn(() => new Promise<boolean>((resolve) => (trust = resolve)))
+  const { ask, store } = await startHandlers({ askHostKey })
+  const { privateKeyFile: privateKeyPath, ...ssh } = servers.ssh
+  store.settings.setSetting('connectionSsh', { payroll: { ...ssh, privateKeyPath } as never })
+  const config = (id: string, database: string) => ({
+    ...postgresConfig('postgres18', database),
+    id,
+  })
+  await ask('ketrel:conn:connect', config('shop', shop))
+  const opening = ask('ketrel:conn:connect', config('payroll', payroll))
+  await vi.waitUntil(() => askHostKey.mock.calls.length > 0)
+
+  const sql = 'DELETE FROM notes'
+  const change = { sql, params: undefined, isChange: true }
+  const read = { sql: 'TABLE notes', params: undefined }
+  const ddl = { transactional: ['DROP TABLE notes'], concurrent: [], connectionGen: 1 }
+  const sent = [
+    ask('ketrel:query:sideband', change),
+    ask('ketrel:query:sideband', read),
+    ask('ketrel:query:run', { ...change, internal: false, maxRows: undefined } as never),
+    ask('ketrel:structure:apply', ddl as never),
+    ask('ketrel:conn:introspect', undefined),
+    ask('ketrel:txn:begin'),
+  ]
+  const outcomes = Promise.allSettled(sent)
+  trust(true)
+  await opening
+  for (const outcome of await outcomes) {
+    expect(outcome).toMatchObject({ reason: { message: expect.stringContaining('not sent') } })
+  }
+  const { rows } = await ask('ketrel:query:sideband', read)
+  expect(openedRows(rows)).toHaveLength(1)
 })
 
 const configs = {

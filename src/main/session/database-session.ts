@@ -68,6 +68,15 @@ const SESSION_PLUMBING_KINDS: ReadonlySet<WorkerRequestKind> = new Set<WorkerReq
   'ping',
 ])
 
+// Requests that open a session of their own, or are about every session from now on.
+const OWN_SESSION_KINDS: ReadonlySet<WorkerRequestKind> = new Set<WorkerRequestKind>([
+  'compareQuery',
+  'compareSchema',
+  'compareCancel',
+  'exportRows',
+  'setStatementTimeout',
+])
+
 const LOOK_UP = { kind: 'sidebandQuery', sql: 'SELECT 1', timeoutMs: 5_000 } as const
 
 export class DatabaseSession implements RecoverableSession {
@@ -77,6 +86,7 @@ export class DatabaseSession implements RecoverableSession {
   #retained: RetainedSession | undefined
   #epoch = 0
   #changeEpoch = 0 // of the connect or disconnect under way
+  #left: RetainedSession | undefined // the session that the user is leaving by it
   #openingTunnel: string | undefined
   #isConnecting = false
   #settings: SessionSettings | undefined
@@ -103,10 +113,11 @@ export class DatabaseSession implements RecoverableSession {
 
   /**
    * Returns the connection of the statement that is about to be sent; undefined without a session. Waits like the
-   * statement itself for connects and disconnects in progress, so that both mean the same connection.
+   * statement itself for connects and disconnects in progress, so that both mean the same connection. Rejects like
+   * it when another one was opened meanwhile.
    */
   async origin(): Promise<StatementOrigin | undefined> {
-    await this.#settled()
+    await this.#settledOnSame()
     if (!this.#retained) return undefined
     const { id, config, engine } = this.#retained
     const tag = this.#parts.settings.read().connectionTags[id]
@@ -117,13 +128,18 @@ export class DatabaseSession implements RecoverableSession {
   serializeSessionChange<Outcome>(change: () => Promise<Outcome>): Promise<Outcome> {
     // Not queued, so that a connect or a recovery in progress gives way to what the user wants.
     const epoch = ++this.#epoch
+    this.#left ??= this.#retained ?? this.#lost?.session
     if (this.#openingTunnel) this.#parts.connections.tunnels.closeTunnel(this.#openingTunnel)
     if (this.#isConnecting) {
       void this.#parts.worker.request({ kind: 'connectCancel', id: randomUUID() })
     }
-    return this.#gate.serialize(() => {
+    return this.#gate.serialize(async () => {
       this.#changeEpoch = epoch
-      return change()
+      try {
+        return await change()
+      } finally {
+        if (this.#epoch === epoch) this.#left = undefined
+      }
     })
   }
 
@@ -137,7 +153,8 @@ export class DatabaseSession implements RecoverableSession {
     expected: Kind,
     onRowsAhead?: SendRowsAhead,
   ): Promise<Extract<WorkerReply, { kind: Kind }>> {
-    if (!SESSION_PLUMBING_KINDS.has(request.kind)) await this.#settled()
+    if (OWN_SESSION_KINDS.has(request.kind)) await this.settled()
+    else if (!SESSION_PLUMBING_KINDS.has(request.kind)) await this.#settledOnSame()
     if (this.#retained?.config.readOnly) assertAllowedOnReadOnly(request, this.#retained.engine)
     const engine = this.#retained?.engine
     const policy = () => recoveryPolicy(request, engine)
@@ -151,15 +168,26 @@ export class DatabaseSession implements RecoverableSession {
         await assertNothingLacks(checked, request, this.#ask)
         if (checked === this.#settings || SESSION_PLUMBING_KINDS.has(request.kind)) break
         // Another session took the place of this one during the check.
-        await this.#settled()
+        await this.settled()
         if (this.#epoch !== epoch) throw new Error('The connection was changed. Nothing was sent.')
       }
       return this.#send(request, expected, onRowsAhead)
     })
   }
 
-  async #settled(): Promise<void> {
+  /** Waits until no connect or disconnect is under way. */
+  async settled(): Promise<void> {
     while (!this.#gate.isSettled) await this.#gate.settled()
+  }
+
+  /** Rejects when another database is open then: what was sent meanwhile was meant for the one that was left. */
+  async #settledOnSame(): Promise<void> {
+    const left = this.#left
+    while (!this.#gate.isSettled) await this.#gate.settled()
+    if (!left || !this.#retained) return
+    if (!sameConnection(targetOf(left), targetOf(this.#retained))) {
+      throw new Error('The connection changed meanwhile, so this was not sent.')
+    }
   }
 
   async #send<Kind extends WorkerReply['kind']>(

@@ -68,7 +68,7 @@ test('what was read of another connection never reaches the model', async () => 
   const connected = connect(other)
   const late = answerOf('query_database', read, { guard: mayRead('shop') })
   await connected
-  expect(await late).toEqual({ error: 'rejected: the connection changed' })
+  expect(await late).toEqual({ error: expect.stringContaining('connection changed') })
 
   const callWorker = vi.spyOn(session, 'callWorker').mockImplementationOnce(async (...request) => {
     await connect(shop)

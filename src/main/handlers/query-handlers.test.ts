@@ -81,5 +81,14 @@ test.each(['postgres', 'mysql', 'clickhouse'] as const)(
     const ran = ["SELECT :api_token = 'x', :api_token = 'x'", "SELECT '$1', '$1' = 'a', 78 = '78'"]
     expect(entries.map(({ sql }) => sql)).toEqual(ran)
     expect(audited.map(({ statement }) => statement)).toEqual(ran)
+
+    // Servers quote what they could not find or read.
+    await expect(run('SELECT hunter2', undefined, { api_token: 'hunter2' })).rejects.toThrow(
+      'hunter2',
+    )
+    const [failed] = await ask('ketrel:history:list', {})
+    expect(failed).toMatchObject({ error: expect.stringContaining(':api_token') as string })
+    const records = [failed, await ask('ketrel:audit:list', {})]
+    expect(JSON.stringify(records)).not.toContain('hunter2')
   },
 )

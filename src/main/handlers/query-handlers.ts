@@ -1,20 +1,16 @@
 // The statements of the user and of the page's own look-ups, on their way to the database and back.
 
-import { z } from 'zod'
 import { ExplainRequest } from '../../shared/results/explain-request'
 import { MAX_RESULT_ROWS } from '../../shared/results/result-bounds'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import type { AppContext } from '../app-context'
 import type { Handlers } from './register-handlers'
-import { runAudited, runRecorded } from './run-recorded'
+import { runAudited, runRecorded, Secrets } from './run-recorded'
 import { READ_ONLY_MESSAGE } from './structure-handlers'
 import { validated } from './validated'
 
 const MEGABYTE = 1_024 * 1_024
 const LONGEST_SIDE_QUERY_MS = 600_000
-
-/** Values by the names of their variables. */
-const Secrets = z.record(z.string().regex(/^\w+$/), z.string().min(1))
 
 /** The page then writes the values into the statement and sends it again. */
 const NEEDS_WRITTEN_VALUES = /could not determine data type of parameter \$\d+/i

@@ -1,6 +1,7 @@
 // Every statement that a user runs by itself leaves a row in the history and, where the connection is
 // audited, one in the audit log: with its rows and time, or with its error.
 
+import { z } from 'zod'
 import type { AuditSource } from '../../shared/audit/audit-log'
 import { dialectFor } from '../../shared/engines/sql-dialect'
 import { translatePlaceholders } from '../../shared/engines/translate-placeholders'
@@ -9,10 +10,14 @@ import type { QueryResultInTransit } from '../../shared/results/packed-rows'
 import { sqlReading } from '../../shared/sql/sql-reading'
 import type { AppContext } from '../app-context'
 
+/** Values that no record may hold, by the names of their variables. */
+export const Secrets = z.record(z.string().regex(/^\w+$/), z.string().min(1))
+type Secrets = z.infer<typeof Secrets>
+
 interface RecordedStatement {
   readonly sql: string
   readonly params?: readonly unknown[] | undefined // the values of $1, $2, …
-  readonly secrets?: Readonly<Record<string, string>> | undefined // by the names of their variables
+  readonly secrets?: Secrets | undefined
   readonly source: AuditSource
   /**
    * Whether to leave out a failure that the user never hears of, because the statement
@@ -38,8 +43,9 @@ export async function runRecorded(
     audit.recordAuditStatements(origin, [audited])
     return result
   } catch (failure) {
-    const error = errorText(failure)
-    if (isTrial(error)) throw failure
+    if (isTrial(errorText(failure))) throw failure
+    // The server may quote a value that it could not read.
+    const error = secretHider(statement.secrets, origin?.engine)(errorText(failure))
     const outcome = { rowCount: null, durationMs: null, error }
     history.recordHistory({ connectionId, sql, executedAt, ...outcome })
     const durationMs = Date.now() - executedAt
@@ -74,15 +80,11 @@ export async function runAudited<Answer>(
  * it again. A secret stays the variable that it was, and is asked for again.
  */
 function asItRan(
-  { sql, params = [], secrets = {} }: Pick<RecordedStatement, 'sql' | 'params' | 'secrets'>,
+  { sql, params = [], secrets }: Pick<RecordedStatement, 'sql' | 'params' | 'secrets'>,
   engine: string | undefined,
 ): string {
-  const { literal, quoteText } = dialectFor(engine)
-  const hide = (text: string) =>
-    Object.entries(secrets).reduce((hidden, [name, secret]) => {
-      const named = hidden.replaceAll(quoteText(secret), () => `:${name}`)
-      return secret.length < SHORTEST_SECRET ? named : named.replaceAll(secret, () => `:${name}`)
-    }, text)
+  const { literal } = dialectFor(engine)
+  const hide = secretHider(secrets, engine)
   if (params.length === 0) return hide(sql)
   try {
     const options = { reading: sqlReading(engine), inline: literal }
@@ -90,6 +92,19 @@ function asItRan(
   } catch {
     return hide(sql) // it has more placeholders than values, and the server says so
   }
+}
+
+/** Puts the variables back into a text in place of their secret values. */
+export function secretHider(
+  secrets: Secrets = {},
+  engine: string | undefined,
+): (text: string) => string {
+  const { quoteText } = dialectFor(engine)
+  return (text) =>
+    Object.entries(secrets).reduce((hidden, [name, secret]) => {
+      const named = hidden.replaceAll(quoteText(secret), () => `:${name}`)
+      return secret.length < SHORTEST_SECRET ? named : named.replaceAll(secret, () => `:${name}`)
+    }, text)
 }
 
 const SHORTEST_SECRET = 4 // without quotes, a shorter one would be found in every other word

@@ -14,7 +14,9 @@ test('a commit is recorded once it is decided, under the connection it ran on', 
   const sender = {} as PageSender
   const start = async (runId: string) => {
     callWorker.mockResolvedValueOnce({ report: { runId, affected: 2, durationMs: 1 } })
-    await handlers['ketrel:query:safeRun'](sender, { sql: `UPDATE ${runId}`, connectionGen: 1 })
+    const secrets = { api_token: 'hunter2' }
+    const request = { sql: `UPDATE ${runId} SET t = 'hunter2'`, connectionGen: 1, secrets }
+    await handlers['ketrel:query:safeRun'](sender, request)
   }
   const commit = (runId: string) =>
     handlers['ketrel:query:safeRunFinish'](sender, { runId, action: 'commit' })
@@ -34,12 +36,12 @@ test('a commit is recorded once it is decided, under the connection it ran on', 
   expect(store.history.listHistory()).toMatchObject([{ connectionId: 'first', rowCount: 2 }])
 
   await start('b')
-  callWorker.mockRejectedValueOnce(new Error('it may or may not have been applied'))
+  callWorker.mockRejectedValueOnce(new Error('hunter2 may or may not have been applied'))
   await expect(commit('b')).rejects.toThrow('may or may not')
   callWorker.mockRejectedValueOnce(new Error('no such run'))
   await expect(commit('b')).rejects.toThrow('no such run')
   expect(history()).toEqual([
-    ['UPDATE a', null],
-    ['UPDATE b', 'it may or may not have been applied'],
+    ['UPDATE a SET t = :api_token', null],
+    ['UPDATE b SET t = :api_token', ':api_token may or may not have been applied'],
   ])
 })

@@ -12,11 +12,13 @@ import type { AppContext } from '../app-context'
 import type { StatementOrigin } from '../session/statement-origin'
 import { historySql, recordOfReport, type SafeRunRecord } from '../store/safe-run-record'
 import type { Handlers } from './register-handlers'
+import { secretHider } from './run-recorded'
 import { validated } from './validated'
 
 interface PendingRun {
   readonly record: SafeRunRecord
   readonly origin: StatementOrigin | undefined
+  readonly hide: (text: string) => string // takes out the values of secret variables
 }
 
 export function safeRunHandlers({ session, history, audit }: AppContext) {
@@ -24,7 +26,7 @@ export function safeRunHandlers({ session, history, audit }: AppContext) {
 
   return {
     'ketrel:query:safeRun': async (_sender, sent) => {
-      const request = validated(SafeRunStartRequest, sent)
+      const { secrets, ...request } = validated(SafeRunStartRequest, sent)
       const origin = await session.origin()
       if (session.isReadOnly) {
         throw new Error('This connection is read-only — Safe Run is not available.')
@@ -34,7 +36,8 @@ export function safeRunHandlers({ session, history, audit }: AppContext) {
         { kind: 'safeRunStart', ...request },
         'safeRunReport',
       )
-      pending = { record: recordOfReport(started.report, request.sql, executedAt), origin }
+      const hide = secretHider(secrets, origin?.engine)
+      pending = { record: recordOfReport(started.report, request.sql, executedAt), origin, hide }
       return started.report
     },
 
@@ -44,9 +47,10 @@ export function safeRunHandlers({ session, history, audit }: AppContext) {
       const { result } = await session.callWorker(request, 'safeRunUndone')
       const run = pendingRun(runId)
       if (!run) return result
-      const { record, origin } = run
+      const { record } = run
+      const { sql, executedAt } = record
       pending = result.report
-        ? { record: recordOfReport(result.report, record.sql, record.executedAt, record), origin }
+        ? { ...run, record: recordOfReport(result.report, sql, executedAt, record) }
         : undefined
       return result
     },
@@ -77,11 +81,12 @@ export function safeRunHandlers({ session, history, audit }: AppContext) {
     if (pendingRun(runId)) pending = undefined
   }
 
-  function record({ record, origin }: PendingRun, error?: string): void {
+  function record({ record, origin, hide }: PendingRun, failure?: string): void {
+    const error = failure === undefined ? undefined : hide(failure)
     const { statements, scripted, executedAt } = record
     history.recordHistory({
       connectionId: origin?.connectionId ?? null,
-      sql: historySql(record),
+      sql: hide(historySql(record)),
       rowCount: statements.reduce((sum, { affected }) => sum + affected, 0),
       durationMs: null,
       error: error ?? null,
@@ -89,7 +94,7 @@ export function safeRunHandlers({ session, history, audit }: AppContext) {
     })
     const sinceStart = Date.now() - executedAt
     const rows = statements.map(({ sql, affected, durationMs }) => ({
-      sql,
+      sql: hide(sql),
       source: 'safe-run' as const,
       ts: executedAt,
       ...(error === undefined

@@ -22,6 +22,7 @@ export const SafeRunStartRequest = z.object({
   connectionGen: z.int().min(0),
   timeoutSec: z.int().min(5).max(3_600).optional(), // then the worker rolls the run back
   explain: z.boolean().optional(), // ask for the planner's row estimate first
+  secrets: z.record(z.string(), z.string().min(1)).optional(), // that no record may hold, by their variables
 })
 export type SafeRunStartRequest = z.infer<typeof SafeRunStartRequest>
 

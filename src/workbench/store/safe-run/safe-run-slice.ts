@@ -27,6 +27,7 @@ import { armProdGate } from '../safe-mode/prod-gate-slice'
 import { resolveRunTarget, trustedCaret } from '../query/run-target'
 import type { Session, SliceOf } from '../session'
 import { loadTableTab } from '../tables/load-table-tab'
+import { secretsAmong } from '../variables/variable-value'
 import { noteStatements } from '../tables/outdated-tables'
 import { tellLostTransaction } from '../tell-lost-transaction'
 import { resultPatch } from '../query/tab-results'
@@ -118,7 +119,10 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     set({ safeRun: { ...run, phase: 'running' } })
     const isWaiting = () => isCurrent(run) && get().safeRun?.phase === 'running'
     try {
-      const request = { sql, connectionGen, timeoutSec, explain: true }
+      // The values of variables stand in the text already, and no record may hold the secret ones.
+      const { queryVars = {} } = get().tabs.find(({ id }) => id === tabId) ?? {}
+      const secrets = secretsAmong(Object.keys(queryVars), queryVars)
+      const request = { sql, connectionGen, timeoutSec, explain: true, ...(secrets && { secrets }) }
       const report = await sendForTab(get, tabId, () => ipc.query.safeRun(request))
       if (isWaiting() && get().connectionGen === connectionGen) {
         patchRun(run, { phase: 'review', report })

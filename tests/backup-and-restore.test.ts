@@ -7,6 +7,7 @@ import Database from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { newDataFolder, startApplication, type RunningApplication } from './support/application'
 import { chooseFile } from './support/choose-file'
+import { paste } from './support/paste'
 import { createPostgresDatabase, holdStatements, runOnPostgres, servers } from './support/servers'
 
 const folder = mkdtempSync(join(tmpdir(), 'ketrel-backups-'))
@@ -81,6 +82,38 @@ test('a partitioned table is backed up by itself, with its rows, and restored el
   const pages = await read(target, 'SELECT page FROM visits ORDER BY day')
   expect(pages).toEqual([{ page: 'home' }, { page: 'about' }, { page: 'new' }])
   expect(await read(target, `SELECT FROM pg_class WHERE relname = 'secrets'`)).toEqual([])
+})
+
+test('neither begins while it would wait for our own transaction', async () => {
+  const { page } = app
+  const runInEditor = async (sql: string) => {
+    await page.locator('.monaco-editor .view-lines').click()
+    await page.keyboard.press('Control+a')
+    await paste(page, sql)
+    await page.keyboard.press('Control+Enter')
+  }
+  await runInEditor('BEGIN')
+  await button('Commit transaction').waitFor()
+  await runInEditor('ALTER TABLE secrets ADD n int')
+  await vi.waitUntil(
+    async () =>
+      (await read(source, `SELECT FROM pg_locks WHERE relation = 'secrets'::regclass`)).length > 0,
+  )
+  const dialog = await open('Back up database')
+  await chooseFile(page, join(folder, 'held.dump'), button('Browse…').click())
+  await button('Back up').click()
+  await dialog.getByText('This would wait for your open transaction').waitFor()
+  await page.keyboard.press('Escape')
+
+  await chooseBackup('visits.dump')
+  await dialog.getByRole('combobox', { name: 'Database' }).click()
+  await page.getByRole('option', { name: source }).click()
+  await button('Restore…').click()
+  await button(`Restore into "${source}"`).click()
+  await dialog.getByText('This would wait for your open transaction').waitFor()
+  await page.keyboard.press('Escape')
+  await button('Roll back transaction').click()
+  await button('Commit transaction').waitFor({ state: 'detached' })
 })
 
 test('when Ketrel is killed, a restore in a single transaction leaves nothing', async () => {

@@ -4,6 +4,8 @@ import { useState } from 'react'
 import type { BackupRequest } from '../../../shared/admin/admin-jobs'
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { ipc } from '../../base/ipc'
+import { ownLocksOnReadsRefusal } from '../../store/safe-mode/own-locks-refusal'
+import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { CheckLine } from '../../ui/check-line'
 import { Input } from '../../ui/input'
@@ -126,6 +128,8 @@ function BackupForm({
       ...(format === 'directory' && { jobs: readJobs(options.jobs) }),
     }
     void start(async () => {
+      const held = isConnected ? await ownLocksOnReadsRefusal(useSession.getState()) : undefined
+      if (held !== undefined) throw new Error(held)
       const chosen = isConnected ? await objects.request() : { schemas: [], tables: [] }
       return ipc.admin.backup({ ...request, ...chosen })
     })

@@ -3,6 +3,7 @@
 
 import { safeRunPending } from '../safe-run/safe-run-state'
 import type { Session } from '../session'
+import { run } from '../tables/run-catalog-query'
 
 /** Undefined when no transaction of ours is open. */
 export function ownLocksRefusal({
@@ -14,4 +15,16 @@ export function ownLocksRefusal({
   }
   if (txnState === 'none') return undefined
   return 'This would wait for your open transaction, which locks what it has used. Commit or roll it back first.'
+}
+
+const HAS_CHANGED_TABLE = `SELECT EXISTS (SELECT 1 FROM pg_locks
+  WHERE pid = pg_backend_pid() AND locktype = 'relation' AND mode = 'AccessExclusiveLock')`
+
+/** The same for work that only reads tables, which only waits for one whose structure our transaction has changed. */
+export async function ownLocksOnReadsRefusal(
+  session: Pick<Session, 'safeRun' | 'txnState'>,
+): Promise<string | undefined> {
+  if (session.txnState !== 'active') return undefined
+  const [row] = await run(HAS_CHANGED_TABLE)
+  return row?.[0] === true ? ownLocksRefusal(session) : undefined
 }

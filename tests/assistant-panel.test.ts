@@ -132,16 +132,13 @@ test('the second of two clicks does not run the change that has come to lie unde
       new Promise((resolve) =>
         window.addEventListener('pointerover', ({ target }) => {
           if (!(target instanceof HTMLButtonElement) || target.innerText !== 'Run it') return
-          resolve(
-            target.dispatchEvent(
-              new MouseEvent('click', { bubbles: true, cancelable: true, detail: 2 }),
-            ),
-          )
+          const click = new MouseEvent('click', { bubbles: true, cancelable: true, detail: 2 })
+          resolve({ isTaken: target.dispatchEvent(click), isDimmed: target.ariaDisabled })
         }),
       ),
   )
   await page.getByRole('button', { name: 'Run run query: SELECT 1' }).click()
-  expect(await secondClick).toBe(false)
+  expect(await secondClick).toEqual({ isTaken: false, isDimmed: 'true' })
   await page.mouse.move(0, 0)
   expect(await isThere()).toBe(false)
   await page.getByRole('button', { name: `Run it: ${sql}` }).press('Enter')

@@ -6,7 +6,7 @@ const look = cn(
   'transition-colors duration-(--dur-fast) outline-none focus-visible:shadow-focus',
   'active:transition-none', // a press shows at once, and no fading shares its frame with what it opens
   // A disabled button still takes the pointer, so that its tooltip can say why.
-  'disabled:cursor-not-allowed disabled:opacity-40',
+  'disabled:cursor-not-allowed disabled:opacity-40 aria-disabled:opacity-40',
   '[&_svg]:pointer-events-none',
 )
 

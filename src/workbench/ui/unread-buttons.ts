@@ -1,7 +1,8 @@
 // Which presses reach a button that the user cannot have read yet? One question often follows another: the second
 // click of a double click, or an Enter pressed once too often, would answer the next one. So a button that runs
 // something takes no click for a second after it has come to lie under the resting pointer, and no key for a second
-// after its dialog has given it the focus. Whoever moves the pointer or the focus need not wait.
+// after its dialog has given it the focus. Whoever moves the pointer or the focus need not wait. A button that has
+// refused a press is dimmed until it takes one, so that nobody thinks it broken.
 
 /** The buttons that run something. `Button` marks them. */
 const RUNS = '[data-runs]'
@@ -46,7 +47,7 @@ export function guardUnreadButtons(): () => void {
 
   function judgeClick(event: MouseEvent) {
     const isByPointer = event.detail > 0 // the click of a key has no count
-    if (isByPointer && isUnread(event, pointed)) return refuse(event)
+    if (isByPointer && isUnread(event, pointed)) return refuse(event, pointed)
     // A dialog may ask its next question with the same button.
     const button = runningButton(event.target)
     if (!button?.closest('[data-modal]')) return
@@ -57,7 +58,9 @@ export function guardUnreadButtons(): () => void {
 
   function judgeKey(event: KeyboardEvent) {
     if (event.key === 'Tab') focused = undefined
-    else if ((event.key === 'Enter' || event.key === ' ') && isUnread(event, focused)) refuse(event)
+    else if ((event.key === 'Enter' || event.key === ' ') && isUnread(event, focused)) {
+      refuse(event, focused)
+    }
   }
 
   const listeners = new AbortController()
@@ -70,7 +73,7 @@ export function guardUnreadButtons(): () => void {
   return () => listeners.abort()
 }
 
-function isUnread(press: Event, arrival: Arrival | undefined): boolean {
+function isUnread(press: Event, arrival: Arrival | undefined): arrival is Arrival {
   return (
     arrival !== undefined &&
     runningButton(press.target) === arrival.button &&
@@ -82,7 +85,10 @@ function runningButton(place: EventTarget | null): Element | undefined {
   return (place instanceof Element && place.closest(RUNS)) || undefined
 }
 
-function refuse(event: Event): void {
+function refuse(event: Event, { button, at }: Arrival): void {
   event.preventDefault()
   event.stopImmediatePropagation()
+  button.setAttribute('aria-disabled', 'true')
+  const readyMs = at + READING_MS - event.timeStamp
+  setTimeout(() => button.removeAttribute('aria-disabled'), readyMs)
 }

@@ -162,6 +162,8 @@ test('a bracket that is closed by hand on a later line is not there twice', asyn
 
   await write('create table t (\nid int -- a)')
   await expect.poll(shownText).toBe('create table t (\n  id int -- a)\n)')
+  await write('select id -- the key (\nfrom orders')
+  await expect.poll(shownText).toBe('select id -- the key (\nfrom orders')
 })
 
 test('Tab goes through a snippet, also after a name that was typed in full', async () => {

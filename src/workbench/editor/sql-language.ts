@@ -135,10 +135,8 @@ function configurationOf(engine: SqlEngine): monaco.languages.LanguageConfigurat
       ['[', ']'],
       ['{', '}'],
     ],
-    autoClosingPairs: closing.map((pair) => ({
-      ...pair,
-      notIn: pair.open === pair.close ? ['string', 'comment'] : ['string'],
-    })),
+    // In a comment, Enter would take the added bracket out of it, into the statement.
+    autoClosingPairs: closing.map((pair) => ({ ...pair, notIn: ['string', 'comment'] })),
     surroundingPairs: closing,
     wordPattern: /[A-Za-z_\u0080-\uffff][\w$\u0080-\uffff]*|\d+(?:\.\d+)?/,
     indentationRules: {

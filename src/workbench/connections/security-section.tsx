@@ -70,7 +70,7 @@ function TlsRows() {
                 ))}
               </SelectContent>
             </Select>
-            <span className="min-w-0 flex-1 truncate text-fg-2">{meaning}</span>
+            <span className="min-w-0 flex-1 truncate text-12 text-fg-2">{meaning}</span>
             {mode !== 'disable' && !showsMore && (
               <IconButton
                 label="More TLS options"

@@ -42,7 +42,7 @@ export function VariableField({ tabId, name }: { tabId: string; name: string }) 
     setQueryVar(tabId, name, { ...given, ...patch })
 
   return (
-    <span className="flex items-center gap-1.5">
+    <span className="flex min-w-0 items-center gap-1.5">
       <label htmlFor={id} className="font-mono text-12">
         :{name}
       </label>
@@ -50,7 +50,7 @@ export function VariableField({ tabId, name }: { tabId: string; name: string }) 
         <Input
           id={id}
           type={isSecretVariable(name) ? 'password' : 'text'}
-          className="h-6 w-40 font-mono [&::-webkit-calendar-picker-indicator]:hidden!"
+          className="h-6 w-40 min-w-16 font-mono [&::-webkit-calendar-picker-indicator]:hidden!"
           value={given.value}
           placeholder={placeholders[given.mode]}
           list={offered && `${id}-recent`}
@@ -64,7 +64,7 @@ export function VariableField({ tabId, name }: { tabId: string; name: string }) 
         />
       )}
       <Select value={given.mode} onValueChange={(mode: Mode) => change({ mode })}>
-        <SelectTrigger aria-label={`Kind of :${name}`} className="h-6 w-21 text-12">
+        <SelectTrigger aria-label={`Kind of :${name}`} className="h-6 w-21 shrink-0 text-12">
           <SelectValue />
         </SelectTrigger>
         <SelectContent>

@@ -39,14 +39,14 @@ function Definition(relation: Relation) {
   const definition = useDefinition(relation)
   return (
     <div className="flex min-h-0 flex-1 flex-col bg-background">
-      <Strip className="gap-2">
+      <Strip className="@container/definition gap-2">
         <h2 className="flex min-w-0 items-baseline gap-1.5 whitespace-nowrap">
-          <span className="text-fg-2">SQL Definition of</span>
+          <span className="text-fg-2 @max-[480px]/definition:sr-only">SQL Definition of</span>
           <span className="truncate font-mono text-12">
             {schema}.{name}
           </span>
         </h2>
-        <Badge>read-only</Badge>
+        <Badge className="@max-[480px]/definition:sr-only">read-only</Badge>
         {definition.state === 'loaded' && <ScriptActions script={definition.script} />}
       </Strip>
       {definition.state === 'loading' && <Loading>building definition…</Loading>}

@@ -105,6 +105,10 @@ test('of a large result only the part in sight is in the page', async () => {
   await cell('50199').waitFor()
   await expect.poll(copied).toBe('50199')
   expect(await grid().getByRole('gridcell').count()).toBeLessThan(1_500)
+  await press('Control+f')
+  await app.page.keyboard.type('25100') // is shown though Enter hasn't selected it
+  await cell('25100').waitFor()
+  await press('Escape')
 })
 
 test('a leap shows the rows that belong there, and the place is kept', async () => {

@@ -29,7 +29,7 @@ import { ROW_HEIGHT_PX } from '../ui/row-window'
 import { CELL_FONT, HEADER_FONT, roomForLink, useColumnLayout } from './use-column-layout'
 import { useComposedTyping } from './use-composed-typing'
 import { useDisplayRows } from './use-display-rows'
-import { useFocusInView } from './use-focus-in-view'
+import { showCell, useFocusInView } from './use-focus-in-view'
 import { useGridCommands } from './use-grid-commands'
 import { useGridFind } from './use-grid-find'
 import { useGridPaste } from './use-grid-paste'
@@ -235,6 +235,9 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
           find={find}
           field={findField}
           matchElement={() => find.currentCell && grid.elementOf(find.currentCell)}
+          showMatch={() => {
+            if (area.current && find.currentCell) showCell(area.current, find.currentCell, columns)
+          }}
           {...(writable && { onReplace: () => replaceAll() })}
         />
       )}

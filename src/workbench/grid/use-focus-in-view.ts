@@ -11,7 +11,6 @@ export function useFocusInView(
   columns: readonly PlacedColumn[],
 ): void {
   const { row, col } = cell ?? {}
-  const covered = GUTTER_WIDTH_PX + pinnedWidth(columns)
   const placed = useRef(columns)
   const shown = useRef(cell) // so that a grid that is shown again stays where `useScrollMemory` has put it
   useEffect(() => {
@@ -23,20 +22,30 @@ export function useFocusInView(
     const isSame = shown.current?.row === row && shown.current?.col === col
     shown.current = row === undefined || col === undefined ? null : { row, col }
     if (!element || isSame || row === undefined) return
-    const { scrollTop, scrollLeft, clientHeight, clientWidth } = element
-    const top = HEADER_HEIGHT_PX + row * ROW_HEIGHT_PX
-    if (top < scrollTop + HEADER_HEIGHT_PX) element.scrollTop = top - HEADER_HEIGHT_PX
-    else if (top + ROW_HEIGHT_PX > scrollTop + clientHeight) {
-      element.scrollTop = top + ROW_HEIGHT_PX - clientHeight
-    }
-    const column = placed.current.find(({ originalIndex }) => originalIndex === col)
-    if (!column || column.pinnedAt !== undefined) return
-    const { left, width } = column
-    const right = left + width
-    if (left < scrollLeft + covered) element.scrollLeft = left - covered
-    else if (right > scrollLeft + clientWidth) {
-      // A column that is wider than the grid shows its beginning.
-      element.scrollLeft = Math.min(left - covered, right - clientWidth)
-    }
-  }, [area, row, col, covered])
+    showCell(element, { row, col: col! }, placed.current)
+  }, [area, row, col])
+}
+
+/** Scrolls no further than it must. */
+export function showCell(
+  element: HTMLElement,
+  { row, col }: GridCell,
+  columns: readonly PlacedColumn[],
+): void {
+  const { scrollTop, scrollLeft, clientHeight, clientWidth } = element
+  const top = HEADER_HEIGHT_PX + row * ROW_HEIGHT_PX
+  if (top < scrollTop + HEADER_HEIGHT_PX) element.scrollTop = top - HEADER_HEIGHT_PX
+  else if (top + ROW_HEIGHT_PX > scrollTop + clientHeight) {
+    element.scrollTop = top + ROW_HEIGHT_PX - clientHeight
+  }
+  const column = columns.find(({ originalIndex }) => originalIndex === col)
+  if (!column || column.pinnedAt !== undefined) return
+  const covered = GUTTER_WIDTH_PX + pinnedWidth(columns)
+  const { left, width } = column
+  const right = left + width
+  if (left < scrollLeft + covered) element.scrollLeft = left - covered
+  else if (right > scrollLeft + clientWidth) {
+    // A column that is wider than the grid shows its beginning.
+    element.scrollLeft = Math.min(left - covered, right - clientWidth)
+  }
 }

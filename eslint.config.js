@@ -55,7 +55,8 @@ export default tseslint.config(
         },
         {
           selector: 'JSXSpreadAttribute > ObjectExpression',
-          message: 'Write the attributes out: the compiler does not check their names within a spread.',
+          message:
+            'Write the attributes out: the compiler does not check their names within a spread.',
         },
       ],
       '@typescript-eslint/no-floating-promises': 'error',

@@ -404,3 +404,30 @@ test.each(engines)(
     expect(await server.elsewhere('SELECT a FROM t ORDER BY id')).toEqual(['mine again', 'theirs'])
   },
 )
+
+test.each(engines)(
+  '%s: an edit after a save is compared with its row, also when the user leaves the page at once',
+  async (engine) => {
+    const { server, bridge, store, edits, edit, commit, loaded } = await open(
+      engine,
+      'CREATE TABLE t (id int PRIMARY KEY, a varchar(20), b int)',
+      `INSERT INTO t VALUES (1, 'old', 1), (2, 'old', 1)`,
+    )
+    edit(0, 'a', 'mine')
+    const read = bridge.answers['query.run'] as (sql: string, params?: unknown[]) => unknown
+    let release = () => {}
+    const released = new Promise<void>((resolve) => (release = resolve))
+    bridge.answers['query.run'] = (sql: string, params?: unknown[]) =>
+      released.then(() => read(sql, params))
+    await store().commitPendingEdits()
+    edit(0, 'a', 'mine again')
+    store().setPageSize(1)
+    store().setPage(1)
+    release()
+    expect((await loaded()).rows).toEqual([[2, 'old', 1]])
+    await vi.waitFor(() => expect(edits()[0]).not.toHaveProperty('awaitsRow'))
+    await server.elsewhere(`UPDATE t SET a = 'theirs' WHERE id = 1`)
+    expect(await commit()).toContain('changed by someone else')
+    expect(await server.elsewhere('SELECT a FROM t WHERE id = 1')).toEqual(['theirs'])
+  },
+)

@@ -6,6 +6,7 @@ import { useSession } from '../use-session'
 import { useUpdateToasts } from '../use-update-toasts'
 import { editsOf, withTabEdits } from './edits-by-tab'
 import type { PendingEdit } from './pending-edit'
+import { readAwaitedRows } from './edits-on-newest-rows'
 import { withReturned } from './stage-edits'
 
 const UNDO_WITHIN_MS = 10_000
@@ -44,6 +45,8 @@ export function discardOnly(isMeant: (edit: PendingEdit, tabId: string) => boole
       }
       return { pendingEditsByTab: now }
     })
+    for (const tabId of discarded.keys())
+      void readAwaitedRows(useSession.setState, useSession.getState, tabId)
   }
   push(
     {

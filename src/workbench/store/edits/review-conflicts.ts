@@ -1,21 +1,16 @@
 // Opens the review of the rows that a commit could not save, with what the server has in them now. The grid shows
 // the same, or whoever edits such a row again would be told of the same change once more.
 
-import { dialectFor } from '../../../shared/engines/sql-dialect'
-import { ipc } from '../../base/ipc'
 import { resultPatch } from '../query/tab-results'
 import type { SessionGet, SessionSet } from '../session'
-import { binaryColumns } from '../tables/binary-columns'
-import { cellToText } from '../tables/cell-to-text'
-import { buildRowLookupSql } from '../tables/row-sql'
 import { reloadTableTab } from '../tables/load-table-tab'
-import { operatorSchemas, starOf, tablePkNames } from '../tables/table-key'
+import { tablePkNames } from '../tables/table-key'
 import { patchTabById } from '../tabs/patch-tab'
 import type { EditBatch } from './build-edit-batch'
 import { buildConflicts, type ConflictLookup, type StatementConflict } from './edit-conflicts'
 import { editsOf } from './edits-by-tab'
-import { isNewRow, type ColumnValue, type EditConflictItem } from './pending-edit'
-import type { RowPlace } from './read-exact-row'
+import { isNewRow, type EditConflictItem } from './pending-edit'
+import { readCurrentRow } from './read-current-row'
 import { openReview } from './resolve-edit-conflict'
 import { pkValuesFromRow, rowKeyOf } from './row-key-of'
 
@@ -76,36 +71,4 @@ function showCurrentRows(
       : row
   })
   patchTabById(set, tabId, resultPatch([{ ...tab.queryResult, rows: shown }], 0))
-}
-
-/** Reads the row as it is now, within the user's own transaction. */
-export async function readCurrentRow(
-  get: SessionGet,
-  place: RowPlace,
-): Promise<ColumnValue[] | undefined> {
-  const { activeConfig, schema, txnState } = get()
-  const engine = activeConfig?.engine
-  const dialect = dialectFor(engine)
-  const { sql, params } = buildRowLookupSql({
-    schema: place.schema,
-    table: place.table,
-    pkValues: place.pkValues,
-    dialect,
-    select: [starOf(schema, place.schema, place.table, dialect)],
-    binaryColumns: binaryColumns(schema, engine, place),
-    operatorSchemas: operatorSchemas(schema, place),
-    // An open transaction of MySQL goes on seeing the row as it was.
-    currentRead: txnState === 'active',
-  })
-  const { columns, rows } = await ipc.query.run(sql, params, { internal: true })
-  const row = rows[0]
-  return (
-    row &&
-    columns.map(({ name, dataTypeName: type, noEquality }, index) => ({
-      column: name,
-      type,
-      value: cellToText(row[index]),
-      ...(noEquality && { noEquality }),
-    }))
-  )
 }

@@ -5,7 +5,7 @@ import { engineCaps } from '../../../shared/engines/engine-caps'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { QueryResult } from '../../../shared/results/query-result'
 import { editsOf, withTabEdits } from '../edits/edits-by-tab'
-import { editsOnNewestRows } from '../edits/edits-on-newest-rows'
+import { editsOnNewestRows, readAwaitedRows } from '../edits/edits-on-newest-rows'
 import { pkValuesFromRow, rowKeyOf } from '../edits/row-key-of'
 import { ipc } from '../../base/ipc'
 import { binaryColumns } from './binary-columns'
@@ -105,6 +105,7 @@ export async function runTableDataQuery(
       acceptedView: view,
       isViewRefused: false,
     })
+    void readAwaitedRows(set, get, tabId)
   } catch (error) {
     if (!isNewest()) return
     const { queryLifecycle = IDLE_LIFECYCLE } = findTableTab(get, tabId) ?? {}

@@ -59,6 +59,7 @@ function tablesOf(rows: readonly Row[]): UsedTable[] {
     name,
     columns,
     isOnly: schemas.size === 1,
+    isSystem,
     repeatsOthers: isSystem && !TELLS_STRUCTURE.test(name),
   }))
 }

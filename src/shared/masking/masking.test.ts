@@ -10,7 +10,7 @@ import { sensitiveKindByValue } from './sensitive-values'
 test.each([
   ['email', ['user_email', 'email_address', 'userEmail', 'contactemail']],
   ['password', ['password_hash', 'userpassword', 'PWD', 'user:passwords', 'passphrase']],
-  ['secret', ['APIKey', 'refresh_token', 'private-key', 'api_keys', 'signing_key']],
+  ['secret', ['APIKey', 'refresh_token', 'private-key', 'api_keys', 'signing_key', 'LOCK_DATA']],
   ['card', ['credit_card', 'creditcard', 'credit_cards']],
   ['address', ['addresses', 'home_address']],
   ['dob', ['date_of_birth', 'birthDate']],

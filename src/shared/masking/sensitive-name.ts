@@ -78,6 +78,7 @@ function wordsOf(name: string): string[] {
 const PHRASES: readonly (readonly [RegExp, SensitiveKind])[] = [
   [/\bsocial security\b/, 'ssn'],
   [/\bauthentication string\b/, 'password'], // of MySQL's accounts
+  [/\block data\b/, 'secret'], // the key of the row that MySQL has locked
   [/\b(?:dates? of birth|birth dates?)\b/, 'dob'],
   [/\b(?:api|access|auth|private|secret|refresh|signing|encryption) keys?\b/, 'secret'],
   [/\b(?:credit|debit|payment) cards?\b/, 'card'],

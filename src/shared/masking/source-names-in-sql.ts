@@ -33,6 +33,7 @@ export interface UsedTable {
   readonly name: string
   readonly columns: readonly string[] // in their order
   readonly isOnly: boolean // no other schema has a table of this name
+  readonly isSystem?: boolean
   /** A table of the system that may repeat the values of others, under names of its own. */
   readonly repeatsOthers?: boolean
 }

@@ -13,7 +13,10 @@ export function maskListedStatements(
   used: UsedObjects,
 ): Row[] {
   const texts = [sql, ...used.definitions.map(({ text = '' }) => text)]
-  if (!texts.some((text) => LISTS_STATEMENTS.test(text))) return rows
+  const isListed =
+    texts.some((text) => LISTS_STATEMENTS.test(text)) ||
+    used.tables.some(({ name, isSystem }) => isSystem && OF_CLICKHOUSE.test(name))
+  if (!isListed) return rows
   // The beginning of a text is read like the whole, but from its middle nobody could tell where a value ends.
   const asWhole = withSourceNames(sql.replace(BEGINNING, '$1'), { columns }, engine, used)
   const isPart = asWhole.columns.map(({ sources = [] }) =>
@@ -37,10 +40,12 @@ const LISTS_STATEMENTS = new RegExp(
   String.raw`\b(?:${[
     String.raw`pg_stat_(?:activity|get_activity|get_backend_activity|statements\w*|monitor)|pg_stat_wal_receiver`,
     String.raw`processlist|show\s+profiles|innodb\s+status|binlog\s+events|relaylog\s+events|innodb_trx|\w+_lock_waits`,
-    String.raw`events_statements_\w+|system["\`\s.]+(?:processes|query_log|mutations)`,
+    String.raw`events_statements_\w+|pg_store_plans|pg_show_plans|pg_active_session_history`,
   ].join('|')})\b`,
   'i',
 )
+/** Others may have tables of these names, so the schema counts, which need not be written. */
+const OF_CLICKHOUSE = /^(?:processes|query_log|mutations)$/
 const HOLDS_STATEMENT = /quer|sql|statement|info|text|command|exception/i
 const BEGINNING =
   /\b(?:left(?=[^,]*,[^,]*\))|substr(?:ing)?(?=[^,]*,\s*1\s*,))\s*\(\s*([\w.]+)\s*,[\s\d,]+\)/gi

@@ -282,4 +282,14 @@ test('the values in the statements of others, which stay readable otherwise', as
   })
   await running
   await expectHidden({ 'SELECT * FROM information_schema.processlist': '"INFO_BINARY":"***"' })
+
+  await connect(clickhouseConfig('system'))
+  const sleeping = runOnClickhouse('system', "SELECT sleep(3), 'hunter9'")
+  const isSleeping = "WHERE startsWith(query, 'SELECT sleep')"
+  await expect.poll(() => ask(`SELECT query FROM processes ${isSleeping}`)).toContain('sleep(***)')
+  await expectHidden({
+    [`SELECT query AS x FROM processes ${isSleeping}`]: 'sleep(***)',
+    [`SELECT query AS x FROM system /* */ . processes ${isSleeping}`]: 'sleep(***)',
+  })
+  await sleeping
 })

@@ -40,7 +40,7 @@ const CALL_IN_PIECES = new RegExp(`(${anyOf([...LASTING_FUNCTIONS, ...REMOTE_FUN
 
 /** Returns the name of such a function that the statement calls, or null. */
 export function lastingCall(sql: string): string | null {
-  const skeletons = [sqlSkeletonWithNames(sql), ...skeletonsToJudge(sql)]
+  const skeletons = [sqlSkeletonWithNames(sql), ...skeletonsToJudge(sql), ...skeletonsOfCalls(sql)]
   const find = (call: RegExp) => skeletons.map((text) => call.exec(text)?.[1]).find(Boolean) ?? null
   const remote = find(REMOTE_CALL)
   return (
@@ -58,7 +58,7 @@ export function lastingCall(sql: string): string | null {
  * none: a text that is written out, as for `crosstab('SELECT …')`, shows that it reads.
  */
 export function runnerOfHiddenSql(sql: string): string | null {
-  const skeletons = [sqlSkeletonWithNames(sql), ...skeletonsToJudge(sql)]
+  const skeletons = [sqlSkeletonWithNames(sql), ...skeletonsToJudge(sql), ...skeletonsOfCalls(sql)]
   if (skeletons.some((skeleton) => /^do\b/.test(skeleton))) return 'a DO block'
   const attribute = skeletonsOfCalls(sql)
     .flatMap(attributeCalls)

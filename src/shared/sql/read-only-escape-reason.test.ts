@@ -193,6 +193,10 @@ test.each([
   ['postgres', "SELECT * FROM dblink('SELECT 1; DELETE FROM t') AS t (n int)", 'dblink()'],
   ['postgres', "SELECT * FROM dblink('DELETE FROM t;'\n' SELECT 1') AS t (n int)", 'dblink()'],
   ['postgres', "SELECT * FROM dblink('x', format('%s', a)) AS t (n int)", 'dblink()'],
+  // As PostgreSQL reads them where a backslash escapes.
+  ['postgres', String.raw`SELECT 'a\'' || lo_export(1, $$/tmp/x$$) -- '`, 'lo_export()'],
+  ['postgres', String.raw`SELECT 'a\'' || "set_config"($$a$$, $$b$$, true) -- '`, 'set_config()'],
+  ['postgres', String.raw`SELECT 'C:\', 'D:\' FROM t WHERE a ~ '\d'`, null],
   ['postgres', 'DECLARE c CURSOR WITH HOLD FOR SELECT count(*) FROM t', null],
   [
     'postgres',

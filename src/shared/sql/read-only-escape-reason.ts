@@ -4,7 +4,7 @@
 import type { SqlEngine } from '../engines/engine-caps'
 import { ofEngine } from '../engines/of-engine'
 import { clickhouseWriteReason } from './clickhouse-reads'
-import { callsEscapedName, hasUnknownCall, isPostgres } from './function-calls'
+import { callsEscapedName, hasUnknownCall, isPostgres, skeletonsOfCalls } from './function-calls'
 import { mysqlReason } from './mysql-read-only-reason'
 import { lastingCall, lastingCallInPieces, literalText } from './lasting-calls'
 import { sqlReading } from './sql-reading'
@@ -36,7 +36,8 @@ function commonReason(sql: string, engine: string): string | null {
   const reason = firstReason(skeletons, (skeleton) => skeletonReason(skeleton, sql))
   if (reason !== null) return reason
   if (isPostgres(engine) && callsEscapedName(sql)) return 'a function called by an escaped name'
-  return /"set_config" ?\(/.test(sqlSkeletonWithNames(sql, engine)) ? 'set_config()' : null
+  const calls = skeletonsOfCalls(sql, engine) // with quoted names
+  return calls.some((skeleton) => /\bset_config ?\(/.test(skeleton)) ? 'set_config()' : null
 }
 
 function skeletonReason(skeleton: string, sql: string): string | null {

@@ -72,6 +72,14 @@ const SET_STATEMENT = 'set statement '
 
 function readingsOf(sql: string, engine?: string | null): string[] {
   const reading = sqlReading(engine)
+  const usual = readingsAs(sql, reading)
+  if ((engine ?? 'postgres') !== 'postgres' || !sql.includes("\\'")) return usual
+  // PostgreSQL can be told to take the backslash for an escape, and not every connection is asked.
+  const backslashes = reading.backslashes === '' ? "'" : ''
+  return [...usual, ...readingsAs(sql, { ...reading, backslashes }).flatMap(statementsOf)]
+}
+
+function readingsAs(sql: string, reading: SqlReading): string[] {
   const first = skeletonOf(sql, reading)
   if (first.includes(EXECUTED_COMMENT)) {
     return [first, ...statementsOf(skeletonOf(openExecutedComments(sql, reading), reading))]

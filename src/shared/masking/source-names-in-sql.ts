@@ -9,9 +9,10 @@ import {
   type ColumnSource,
   type QueryResult,
 } from '../results/query-result'
+import { isPostgres } from '../sql/function-calls'
 import { isReservedWord } from '../sql/reserved-words'
 import { SqlPieces } from '../sql/sql-pieces'
-import { sqlReading, withPlainBlanks } from '../sql/sql-reading'
+import { sqlReading, withPlainBlanks, type SqlReading } from '../sql/sql-reading'
 import { holdsValue, namesSecret } from './sensitive-name'
 
 /** What a statement uses of the database, as far as it was looked up. */
@@ -45,13 +46,35 @@ export function withSourceNames<Result extends Pick<QueryResult, 'columns'>>(
   engine?: string,
   used?: UsedObjects,
 ): Result {
+  const reading = sqlReading(engine)
+  const named = withSourcesAs(reading, sql, result, engine, used)
+  if (!isPostgres(engine) || !sql.includes("\\'")) return named
+  // The server may have been told to take the backslash for an escape: then the texts end elsewhere.
+  const backslashes = reading.backslashes === '' ? "'" : ''
+  const other = withSourcesAs({ ...reading, backslashes }, sql, result, engine, used)
+  const columns = named.columns.map(({ sources = [], ...column }, index) => ({
+    ...column,
+    sources: [...sources, ...(other.columns[index]!.sources ?? [])],
+  }))
+  return { ...named, columns }
+}
+
+function withSourcesAs<Result extends Pick<QueryResult, 'columns'>>(
+  reading: SqlReading,
+  sql: string,
+  result: Result,
+  engine: string | undefined,
+  used: UsedObjects | undefined,
+): Result {
   const { definitions = [] } = used ?? {}
   const views = definitions.filter(({ returns }) => returns === undefined)
   const text = sql + views.map((view) => `\n;(${view.text ?? ''}\n)`).join('')
   const isOpen = views.some((view) => view.text === undefined)
   const cellsOfFiles = new Set<string>()
   const tokens =
-    text.length > MOST_READ ? undefined : withoutFileOptions(tokensOf(text, engine), cellsOfFiles)
+    text.length > MOST_READ
+      ? undefined
+      : withoutFileOptions(tokensOf(text, engine, reading), cellsOfFiles)
   if (!tokens || isNestedTooDeep(tokens)) {
     const columns = result.columns.map((column) => ({ ...column, sources: [{ name: SECRET }] }))
     return { ...result, columns }
@@ -115,8 +138,7 @@ interface Token {
   readonly depth: number // of the parentheses and brackets around it; these have the depth outside them
 }
 
-function tokensOf(written: string, engine: string | undefined): Token[] {
-  const reading = sqlReading(engine)
+function tokensOf(written: string, engine: string | undefined, reading: SqlReading): Token[] {
   const sql = withPlainBlanks(written, reading)
   const pieces = new SqlPieces(sql, reading)
   const tokens: Token[] = []
@@ -688,6 +710,7 @@ class Sources {
         if (isStar && at > start) found.push(ANY_COLUMN)
         isComputed ||= !isStar
       } else if (word === '') {
+        if (this.#beginsVariable(at)) found.push({ name: SECRET, isComputed: true, isWord: true })
         hasOperator ||= /^[-+/%|&<>=!~^]/.test(text)
         isComputed ||= hasOperator
         if (text.startsWith("'") && this.#isPath(at)) {
@@ -728,6 +751,12 @@ class Sources {
     let before = at - 1
     while (this.tokens[before]?.text === '.') before -= 2
     return this.tokens[before]?.text === '@' && this.tokens[before - 1]?.text === '@'
+  }
+
+  /** Whether a user's variable of MySQL is named here: `@x`. It may hold what an earlier statement has read. */
+  #beginsVariable(at: number): boolean {
+    const isAt = (place: number) => this.tokens[place]?.text === '@'
+    return this.engine === 'mysql' && isAt(at) && !isAt(at + 1) && !isAt(at - 1)
   }
 
   /** Whether the name stands for a whole row of a table. */

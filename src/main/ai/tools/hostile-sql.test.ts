@@ -88,6 +88,9 @@ test('on a PostgreSQL that reads backslashes in the old way', async () => {
   await connect(postgresConfig('postgres15', database))
   const statement = `SELECT '\\'', pg_read_file($$${file}$$) --'`
   await expectRejected([statement], (sql) => runOnPostgres('postgres15', database, sql))
+  await runOnPostgres('postgres15', database, `CREATE TABLE users AS SELECT 'hunter2' AS password`)
+  const sql = `SELECT '\\'' AS a, upper(password) AS b FROM users -- '`
+  expect(await ask(sql)).toContain('"b":"•••"')
 })
 
 test('on MariaDB', async () => {

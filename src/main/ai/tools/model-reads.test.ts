@@ -160,6 +160,8 @@ test('of MariaDB', async () => {
     ...onEveryEngine,
     'SELECT * FROM `mysql`.`user`': 'rejected: mysql',
     'SELECT word FROM `odd``name`': '"word":"•••"',
+    'SELECT @kept := password AS x FROM customers': '"x":"•••"',
+    'SELECT @kept AS x, 7 AS n': '"x":"•••","n":7',
     'SELECT word_of(id) AS x FROM customers': '"x":"•••"',
     'SELECT x FROM customers, JSON_TABLE(json_array(password), "$[*]" COLUMNS (x text PATH "$")) j':
       '"x":"•••"',

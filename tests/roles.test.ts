@@ -148,6 +148,7 @@ test('rights staged under one filter are revoked under another', async () => {
   await inList(ROLE).click()
   for (const table of ['bills', 'stock']) {
     await tableFilter().fill(table)
+    await expect.poll(() => right('SELECT', table).isChecked()).toBe(true) // was read again
     for (const name of ['SELECT', 'UPDATE']) await right(name, table).uncheck()
   }
   await editor().getByText('2 staged statements').waitFor()
@@ -159,6 +160,15 @@ test('rights staged under one filter are revoked under another', async () => {
     { held: 'bills INSERT' },
     { held: 'stock INSERT' },
   ])
+
+  await onServer('GRANT INSERT ON stock TO PUBLIC')
+  await right('INSERT', 'stock').uncheck()
+  await button('Apply').click()
+  await editor()
+    .getByText(
+      /still has these rights from PUBLIC or a role it belongs to: INSERT on public\.stock/,
+    )
+    .waitFor()
   await tableFilter().fill('')
 })
 

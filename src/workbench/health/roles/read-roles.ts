@@ -49,6 +49,11 @@ const NAMED_PRIVILEGES_SQL = rolePrivilegesSql(
   `(n.nspname, c.relname) IN (SELECT name->>0, name->>1 FROM json_array_elements($2::json) name)`,
 )
 
+const KEPT_RIGHTS_SQL = `SELECT (r->>2) || ' on ' || (r->>0) || '.' || (r->>1)
+FROM json_array_elements($2::json) r
+JOIN pg_namespace n ON n.nspname = r->>0 JOIN pg_class c ON c.relnamespace = n.oid AND c.relname = r->>1
+WHERE has_table_privilege($1, c.oid, r->>2) ORDER BY 1`
+
 export async function readRoles(): Promise<RoleRow[]> {
   return parseRoleRows(await ipc.query.sideband(LIST_ROLES_SQL, [], { timeoutMs: 8_000 }))
 }
@@ -69,6 +74,17 @@ export async function readStagedPrivileges(
   if (staged.size === 0) return []
   const names = [...staged.values()].map(({ relation }) => [relation.schema, relation.table])
   return privilegesFrom(NAMED_PRIVILEGES_SQL, [role, JSON.stringify(names)])
+}
+
+/** Names the rights that were revoked but that the role keeps, from PUBLIC or from a role that it belongs to. */
+export async function readKeptRights(role: string, staged: StagedPrivileges): Promise<string[]> {
+  const revoked = [...staged.values()].flatMap(({ relation: { schema, table }, changes }) =>
+    [...changes].flatMap(([privilege, isOn]) => (isOn ? [] : [[schema, table, privilege]])),
+  )
+  if (revoked.length === 0) return []
+  const params = [role, JSON.stringify(revoked)]
+  const { rows } = await ipc.query.sideband(KEPT_RIGHTS_SQL, params, { timeoutMs: 15_000 })
+  return rows.map(([right]) => String(right))
 }
 
 async function privilegesFrom(sql: string, params: string[]): Promise<PrivilegeRow[]> {

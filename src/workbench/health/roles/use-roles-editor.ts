@@ -12,7 +12,13 @@ import { useUpdateToasts } from '../../store/use-update-toasts'
 import { useWorkbench } from '../../store/use-workbench'
 import { refusalElsewhere } from '../../structure/refusal-elsewhere'
 import { databaseKey } from '../database-key'
-import { draftOf, readRoles, readStagedPrivileges, type RoleRow } from './read-roles'
+import {
+  draftOf,
+  readKeptRights,
+  readRoles,
+  readStagedPrivileges,
+  type RoleRow,
+} from './read-roles'
 import {
   alterRoleStatements,
   createRoleStatements,
@@ -72,6 +78,7 @@ const FIRST_VIEW: View = {
 
 const SUCCESS_SHOWN_MS = 10_000
 const SENDER = 'roles'
+const MOST_NAMED = 5 // rights that a message names
 
 interface Outcome {
   readonly failed: boolean
@@ -254,7 +261,7 @@ async function withHashedPassword(work: Work, role: RoleRow | undefined): Promis
 }
 
 /**
- * Says which statements changed nothing, or that this could not be read. The server revokes only what the same
+ * Says which statements changed nothing, which rights the role keeps all the same, or that this could not be read. The server revokes only what the same
  * role has granted, and reports no error for the rest.
  */
 async function doubtOfEffect(work: Work, role: RoleRow): Promise<string> {
@@ -262,8 +269,15 @@ async function doubtOfEffect(work: Work, role: RoleRow): Promise<string> {
   try {
     const staged = unfulfilled(work.staged, await readStagedPrivileges(role.name, work.staged))
     const idle = statementsOf({ ...NOTHING, draft, loadedName: role.name, staged }, role)
-    if (idle.length === 0) return ''
-    return ` This had no effect, since another role has granted it: ${previewOf(idle)}`
+    if (idle.length > 0) {
+      const isRevoked = idle.every(({ sql }) => sql.startsWith('REVOKE'))
+      const why = isRevoked ? ', since another role has granted it' : ''
+      return ` This had no effect${why}: ${previewOf(idle)}`
+    }
+    const kept = await readKeptRights(role.name, work.staged)
+    if (kept.length === 0) return ''
+    const more = kept.length > MOST_NAMED ? ` and ${kept.length - MOST_NAMED} more` : ''
+    return ` ${role.name} still has these rights from PUBLIC or a role it belongs to: ${kept.slice(0, MOST_NAMED).join(', ')}${more}.`
   } catch (error) {
     return ` Whether the role now holds these rights could not be read: ${errorText(error)}`
   }

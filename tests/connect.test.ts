@@ -64,7 +64,11 @@ test('with the keyboard alone, after a wrong password', async () => {
   await keyboard.press('Enter')
   await hasFocus('conn-host')
   await keyboard.type('127.0.0.1') // replaces the proposed one
-  await expect.poll(() => app.page.locator('#conn-host').inputValue()).toBe('127.0.0.1')
+  const host = () => app.page.locator('#conn-host').inputValue()
+  await expect.poll(host).toBe('127.0.0.1')
+  await app.page.getByRole('button', { name: 'Start over' }).click()
+  await keyboard.type('10.0.0.1')
+  await expect.poll(host).toBe('10.0.0.1')
 })
 
 test('with a pasted URL, through an SSH server that has to be confirmed', async () => {

@@ -9,6 +9,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
 } from 'react'
+import { flushSync } from 'react-dom'
 import { opensFile } from '../../shared/engines/engine-facts'
 import { useConnectionLabel } from '../store/presentation/connection-label'
 import type { Session } from '../store/session'
@@ -58,10 +59,9 @@ export function ConnectionEditor() {
   const view = useFormView(editor)
   useFocusOnFailure(editor)
   useEffect(() => {
-    const { saved, form } = useConnectionEditor.getState()
-    const first = fieldElementId(opensFile(form.engine) ? 'database' : 'host', form.engine)!
-    if (saved) takeIdleFocus(document.getElementById(first))
-    else focusElement(first)
+    const { saved } = useConnectionEditor.getState()
+    if (saved) takeIdleFocus(document.getElementById(firstFieldId()))
+    else focusElement(firstFieldId())
     document.addEventListener('paste', takeUrl) // also when no field has the focus
     return () => document.removeEventListener('paste', takeUrl)
   }, [])
@@ -134,6 +134,16 @@ function Section({ children }: { children: ReactNode }) {
   )
 }
 
+function firstFieldId(): string {
+  const { engine } = useConnectionEditor.getState().form
+  return fieldElementId(opensFile(engine) ? 'database' : 'host', engine)!
+}
+
+function startOver(): void {
+  flushSync(discardChanges) // takes its button away, and brings the text that is selected next
+  focusElement(firstFieldId())
+}
+
 function Toolbar({ editor }: { editor: Editor }) {
   const { saved, form } = editor
   const tag = useSession((session) => session.settings.connectionTags[form.id])
@@ -159,7 +169,7 @@ function Toolbar({ editor }: { editor: Editor }) {
       {changed && <span className="text-12 text-fg-2">{saved ? 'Changed' : 'Not saved'}</span>}
       <span className="flex-1" />
       {changed && (
-        <Button type="button" variant="ghost" size="sm" onClick={discardChanges}>
+        <Button type="button" variant="ghost" size="sm" onClick={startOver}>
           {saved ? 'Discard changes' : 'Start over'}
         </Button>
       )}

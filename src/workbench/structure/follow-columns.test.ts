@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { openTable, type TableEngine } from '../../../tests/support/table-server'
 import { openSessionStore } from '../../../tests/support/session-store'
 import type { ChangedCell, NewRow } from '../store/edits/pending-edit'
 
@@ -41,3 +42,27 @@ test('two columns that swap their names take sorting, filters and staged edits a
     { ...edit, table: 'other' },
   ])
 })
+
+test.each<TableEngine>(['postgres', 'mysql', 'sqlite'])(
+  '%s: after a column was dropped, what is staged for the others can be saved',
+  async (engine) => {
+    const { server, store, edit, edits, loaded, commit } = await openTable(engine, [
+      'CREATE TABLE t (id int PRIMARY KEY, gone varchar(9), b int)',
+      `INSERT INTO t VALUES (1, 'old', 1), (2, 'old', 1)`,
+    ])
+    edit(0, 'gone', 'new')
+    edit(0, 'b', '5')
+    store().deleteRow(1)
+    store().insertRows([{ id: '3', gone: 'new', b: '6' }])
+    await server.run('ALTER TABLE t DROP COLUMN gone')
+    await store().refreshSchema()
+    const { followColumns } = await import('./follow-columns')
+    followColumns(server.schema, 't', { renamed: new Map(), dropped: ['gone'] })
+    store().refreshTable()
+    await loaded()
+    expect(await commit()).toBeUndefined()
+    expect(edits()).toEqual([])
+    expect(await server.elsewhere('SELECT b FROM t ORDER BY id')).toEqual([5, 6])
+    await server.close()
+  },
+)

@@ -36,14 +36,30 @@ export function followColumns(
         : tab,
     ),
     pendingEditsByTab: new Map(
-      [...pendingEditsByTab].map(([tabId, edits]) => [
-        tabId,
-        edits.map((edit) =>
-          edit.schema === schema && edit.table === table ? renameInEdit(edit, nameNow) : edit,
-        ),
-      ]),
+      [...pendingEditsByTab].flatMap(([tabId, edits]) => {
+        const followed = edits.flatMap((edit) => {
+          if (edit.schema !== schema || edit.table !== table) return [edit]
+          // The value goes with its column, as the saved ones did.
+          if (edit.kind === 'update' && dropped.includes(edit.column)) return []
+          return [renameInEdit(withoutColumns(edit, dropped), nameNow)]
+        })
+        return followed.length > 0 ? [[tabId, followed] as const] : []
+      }),
     ),
   }))
+}
+
+/** Without what would be written to these columns or compared with them, which the server would refuse. */
+function withoutColumns(edit: PendingEdit, dropped: readonly string[]): PendingEdit {
+  if (dropped.length === 0) return edit
+  if (isNewRow(edit)) {
+    const left = <Value>(record: Readonly<Record<string, Value>>) =>
+      Object.fromEntries(Object.entries(record).filter(([column]) => !dropped.includes(column)))
+    const { values, copied } = edit
+    return { ...edit, values: left(values), ...(copied && { copied: left(copied) }) }
+  }
+  const left = edit.originalRow?.filter(({ column }) => !dropped.includes(column))
+  return { ...edit, ...(left && { originalRow: left }) }
 }
 
 function renameInEdit(edit: PendingEdit, nameNow: (column: string) => string): PendingEdit {

@@ -4,6 +4,7 @@
 import { parseJsonKeepingBigInts } from '../json-big-integers'
 import { hideRowValues } from '../redaction/hide-row-values'
 import { redactSqlSecrets } from '../redaction/redact-error-text'
+import { looksLikeSecret, redactSecrets } from '../redaction/redact-secrets'
 import type { MaskRule, MaskStyle } from '../settings/settings-shape'
 import { EMPTY_MASK_RULES, namesColumn } from './mask-rules'
 import { maskValue } from './mask-value'
@@ -71,13 +72,17 @@ function maskText(text: string, options: MaskOptions): string {
         .replace(ADDRESSES, (address) => maskValue(address, 'email', options.style))
     }
   }
-  return MAY_HOLD_PASSWORD.test(text) ? redactSqlSecrets(text) : text
+  const masked = MAY_HOLD_PASSWORD.test(text) ? redactSqlSecrets(text) : text
+  return MAY_HOLD_TOKEN.test(masked) && looksLikeSecret(masked) ? redactSecrets(masked) : masked
 }
 
 // A name has a limit: in a long text with escaped quotes, each quote would be followed to the text's end.
 const FIELDS =
   /("((?:[^"\\]|\\.){0,200})"\s*:\s*)(?:"([^"\\]*(?:\\[^][^"\\]*)*)(?:"|\\?$)|([^\s,"{}[\]]+))/g
 const ADDRESSES = /[^\s,@"(){}]{1,64}@[^\s,@"(){}]{1,255}/g
+/** Some secrets are known by their form, such as the token that a trigger sends with its request. */
+const MAY_HOLD_TOKEN =
+  /\b(?:eyJ|bearer\s+(?=[\w.~+/=-]*\d)|A[A-Z]{3}[A-Z\d]{16}|sk-|gh[pousr]_|github_pat_|xox[abprs]-|AIza)|-----BEGIN/i
 const MAY_HOLD_PASSWORD = /password|identified|:\/\//i
 
 function isDocument(value: unknown): value is Record<string, unknown> {

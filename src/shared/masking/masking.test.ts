@@ -141,6 +141,16 @@ test.each([
   expect(maskResultRows(columns, rows)).toEqual(masked)
 })
 
+test('a token is hidden wherever it stands, and the text around it is not', () => {
+  const token = 'eyJhbGciOiJIUzI1NiJ9.eyJyb2xlIjoic2VydmljZSJ9.c2lnbmF0dXJl'
+  const call = (sent: string) => `EXECUTE FUNCTION call('https://x.org', 'Bearer ${sent}')`
+  const [[definition, id, note]] = maskResultRows(
+    [{ name: 'action_statement' }, { name: 'token_id' }, { name: 'note' }],
+    [[call(token), token, 'bearer certificates']],
+  ) as [string[]]
+  expect([definition, id, note]).toEqual([call('***'), '[jwt removed]', 'bearer certificates'])
+})
+
 test('neither empty cells nor an alias hide what a column holds', () => {
   const text = { dataTypeID: 0, dataTypeName: 'text' }
   const columns = [

@@ -2,6 +2,7 @@
 
 import { SectionHeading } from '../../ui/section-heading'
 import { ScrollBody } from '../../ui/scroll-body'
+import { LastRead } from '../activity/last-read'
 import type { HealthScreenProps } from '../health-screens'
 import { CheckSection } from '../result/check-section'
 import { HealthTile, TileStrip } from '../result/health-tile'
@@ -10,7 +11,7 @@ import type { AllocationExplanation } from './allocation'
 import { openSearchChecks, type OpenSearchChecks } from './opensearch-checks'
 
 export function OpenSearchHealth({ refreshes }: HealthScreenProps) {
-  const { results } = useCheckRun<OpenSearchChecks>(String(refreshes), openSearchChecks)
+  const { results, readAt } = useCheckRun<OpenSearchChecks>(String(refreshes), openSearchChecks)
   const { cluster, explanations = [], disks, threads } = results
   return (
     <>
@@ -21,6 +22,9 @@ export function OpenSearchHealth({ refreshes }: HealthScreenProps) {
       </TileStrip>
       <ScrollBody className="border-t border-line">
         <div className="flex max-w-240 flex-col gap-6 px-4 py-3">
+          <p className="-mb-4 h-4 self-end text-12 text-fg-2 tabular-nums">
+            {readAt && <LastRead at={readAt} />}
+          </p>
           <CheckSection title="Cluster health and unassigned shards" result={cluster} isLoading />
           {explanations.length > 0 && <Explanations explanations={explanations} />}
           <CheckSection title="Disk usage and watermarks per node" result={disks} isLoading />

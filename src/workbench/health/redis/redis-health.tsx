@@ -3,6 +3,7 @@
 import { useSession } from '../../store/use-session'
 import { CodeBlock } from '../../ui/code-block'
 import { ScrollBody } from '../../ui/scroll-body'
+import { LastRead } from '../activity/last-read'
 import type { HealthScreenProps } from '../health-screens'
 import { CheckSection } from '../result/check-section'
 import { HealthTile, TileStrip } from '../result/health-tile'
@@ -17,7 +18,9 @@ const NOT_SAMPLED = { status: 'unknown', summary: 'Run a sample' } as const
 export function RedisHealth({ refreshes }: HealthScreenProps) {
   const db = useSession((session) => session.redisDb)
   const isCluster = useSession(({ redisOverview }) => redisOverview?.mode === 'cluster')
-  const { results, start } = useCheckRun<RedisChecks>(`${db} ${refreshes}`, () => redisChecks(db))
+  const { results, readAt, start } = useCheckRun<RedisChecks>(`${db} ${refreshes}`, () =>
+    redisChecks(db),
+  )
   const { memory, latency, doctor, slowLog, clients, clientRows } = results
   const sampling = useKeySample()
   const { sample, running } = sampling
@@ -41,6 +44,9 @@ export function RedisHealth({ refreshes }: HealthScreenProps) {
       </TileStrip>
       <ScrollBody className="border-t border-line">
         <div className="flex max-w-240 flex-col gap-6 px-4 py-3">
+          <p className="-mb-4 h-4 self-end text-12 text-fg-2 tabular-nums">
+            {readAt && <LastRead at={readAt} />}
+          </p>
           <SampleSection sampling={sampling} db={db} />
           {isCluster && (
             <p className="text-12 text-fg-2">

@@ -5,6 +5,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 
 export interface CheckRun<Results> {
   readonly results: Partial<Results>
+  readonly readAt: Date | undefined // when the last complete run began
   start(): Promise<void>
 }
 
@@ -15,13 +16,16 @@ export function useCheckRun<Results extends object>(
 ): CheckRun<Results> {
   const newestRun = useRef(0)
   const [results, setResults] = useState<Partial<Results>>({})
+  const [readAt, setReadAt] = useState<Date>()
 
   async function start(): Promise<void> {
     const thisRun = ++newestRun.current
+    const begunAt = new Date()
     for await (const arrived of run()) {
       if (thisRun !== newestRun.current) return
       setResults((before) => ({ ...before, ...arrived }))
     }
+    if (thisRun === newestRun.current) setReadAt(begunAt)
   }
 
   const startFirst = useEffectEvent(start)
@@ -31,5 +35,5 @@ export function useCheckRun<Results extends object>(
     return () => stop()
   }, [subject])
 
-  return { results, start }
+  return { results, readAt, start }
 }

@@ -27,12 +27,15 @@ export function validateVariableValue({ mode, value }: SavedVariableValue): stri
 const NUMBER = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i
 const DATE = /^\d{4}-\d\d-\d\d(?:[ T]\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d(?::?\d\d)?)?)?$/
 
-/** The values of these names only: a tab also keeps those of names that are no longer in its text. */
+/**
+ * What may be stored, in settings or in files that others read: no secrets, and only the values of these names. A tab
+ * also keeps those of names that are no longer in its text.
+ */
 export function pruneVariableValues(
   values: VariableValues,
   names: readonly string[],
 ): Record<string, SavedVariableValue> {
-  const kept = names.filter((name) => Object.hasOwn(values, name))
+  const kept = names.filter((name) => Object.hasOwn(values, name) && !isSecretVariable(name))
   return Object.fromEntries(kept.map((name) => [name, values[name]!]))
 }
 

@@ -4,7 +4,8 @@ import { openSessionStore } from '../../../../tests/support/session-store'
 afterEach(() => vi.unstubAllGlobals())
 
 const variables = { day: { mode: 'text', value: '1' } }
-const query = { path: 'a.sql', name: 'Revenue', variables, sql: 'select :day', rev: 'r0' }
+const typed = { ...variables, api_token: { mode: 'text', value: 'hunter2' } }
+const query = { path: 'a.sql', name: 'Revenue', variables: typed, sql: 'select :day', rev: 'r0' }
 const workspace = {
   id: '0123456789ab',
   name: 'shared',
@@ -65,9 +66,9 @@ test("a teammate's change is replaced only after a question", async () => {
   expect(tab?.workspaceFile?.rev).toBe('r2')
 })
 
-test('a query still belongs to its file after a look at another connection', async () => {
+test('a query still belongs to its file after a look at another connection, and takes no secret there', async () => {
   const { session, bridge, saveLinkedTab, tabId, type } = await openQuery()
-  type('select 2, :day')
+  type('select 2, :day, :api_token')
   await session.getState().connectSaved('b')
   await session.getState().connectSaved('a')
   const { tabs } = session.getState()
@@ -75,8 +76,9 @@ test('a query still belongs to its file after a look at another connection', asy
   expect(id).not.toBe(tabId)
   const saved = saveLinkedTab(id)
   const write = await bridge.held('workspace.writeQuery')
-  const sql = 'select 2, :day'
-  expect(write.args[0]).toMatchObject({ path: 'a.sql', baseRev: 'r0', sql, variables })
+  const sql = 'select 2, :day, :api_token'
+  expect(write.args[0]).toMatchObject({ path: 'a.sql', baseRev: 'r0', sql })
+  expect(write.args[0]).toHaveProperty('variables', variables)
   write.answer({ ok: true, path: 'a.sql', rev: 'r1' })
   expect(await saved).toBe(true)
 })

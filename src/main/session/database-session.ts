@@ -23,7 +23,8 @@ import type { WorkerSupervisor } from '../worker/worker-supervisor'
 import { ConnectionRecovery, type RecoverableSession } from './connection-recovery'
 import { prepareConnection } from './prepare-connection'
 import { SessionGate } from './session-gate'
-import { assertNothingLacks, noteHiddenSettings, noteHiddenUses, type Ask } from './lacking-state'
+import type { Ask } from './hidden-uses'
+import { assertNothingLacks, noteHiddenSettings, noteHiddenUses } from './lacking-state'
 import { SessionSettings, type SessionSetting } from './session-settings'
 import type { StatementOrigin } from './statement-origin'
 import { isLostConnection, workerFailure } from './worker-failure'
@@ -369,8 +370,10 @@ export class DatabaseSession implements RecoverableSession {
         })
       }
       for (const setting of lacking) settings.noteLacking(setting)
-      if (engine === 'mysql') await noteHiddenUses(settings, set, this.#ask)
-      if (engine === 'postgres' && before) await noteHiddenSettings(settings, before, this.#ask)
+      if (engine === 'mysql' || engine === 'postgres') {
+        await noteHiddenUses(settings, set, before?.calls ?? new Map(), engine, this.#ask)
+        if (before) await noteHiddenSettings(settings, before, engine, this.#ask)
+      }
     } catch (error) {
       this.#settings = before // for the next attempt
       throw error

@@ -13,7 +13,7 @@ test('when a busy server does not say what its routines use, the next statement 
     const message = 'Query execution was interrupted (max_statement_time exceeded)'
     throw Object.assign(new Error(message), { errno: 1969, sqlstate: '70100' })
   }
-  await noteHiddenUses(after, before.lasting, ask)
+  await noteHiddenUses(after, before.lasting, new Map(), 'mysql', ask)
   const call = () => assertNothingLacks(after, query('CALL raise_prices()'), ask)
   await expect(call()).rejects.toThrow('SELECT max(price) INTO @p FROM acc')
   await call()

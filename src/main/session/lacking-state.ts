@@ -1,21 +1,24 @@
 // May a statement run in a session that took the place of a lost one? Not as long as it uses something that the user
 // had set in the one before: it would store NULL, or change another table of the same name.
 
+import type { ConnectionEngine } from '../../shared/connections/connection-config'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { isServerAnswer } from '../../shared/errors/server-answer'
-import type { Row } from '../../shared/results/query-result'
-import { logger } from '../log/logger'
+import { heldInSession } from '../../shared/sql/held-in-session'
+import { sessionValues } from '../../shared/sql/session-values'
 import type { SentRequest } from './database-session'
 import {
-  namesWord,
-  variableName,
-  type SessionSetting,
-  type SessionSettings,
-} from './session-settings'
+  dealingWith,
+  readsFirst,
+  routesTo,
+  routinesLike,
+  routinesThatName,
+  stepsOf,
+  type Ask,
+  type Dealing,
+} from './hidden-uses'
+import { HELD, variableName, type SessionSetting, type SessionSettings } from './session-settings'
 import { isLostConnection } from './worker-failure'
-
-/** Runs a read of our own in the user's session. */
-export type Ask = (sql: string, params?: unknown[]) => Promise<readonly Row[]>
 
 /** Thrown instead of running a statement which needs what the new session lacks. */
 export class SettingsLostError extends Error {
@@ -45,113 +48,139 @@ export async function assertNothingLacks(
   }
 }
 
-/**
- * Notes the variables of MySQL that triggers and functions read, with the names by which statements run those, and the
- * variables that they may have changed after the user had set them. The same for LAST_INSERT_ID().
- */
+/** Notes which statements use what is lacking without naming it, through routines, triggers and views. */
 export async function noteHiddenUses(
+  settings: SessionSettings,
+  before: readonly SessionSetting[],
+  calls: SessionSettings['calls'],
+  engine: ConnectionEngine,
+  ask: Ask,
+): Promise<void> {
+  if (engine === 'mysql') {
+    const known = new Set(before.map(({ name }) => name))
+    const byRoutines = await setByRoutines(calls, ask)
+    const added = byRoutines.filter(({ name }) => !known.has(name))
+    for (const setting of added) settings.noteLacking(setting)
+    await noteHiddenReads(settings, [...before, ...added], ask)
+  }
+  for (const setting of settings.lasting) {
+    const { name, isLacking } = setting
+    const [, called] = /^held table (.*)$/s.exec(name) ?? []
+    if (!isLacking || called === undefined) continue
+    const dealing = dealingWith(name, engine)
+    const routines = await routinesThatName([called.toLowerCase()], engine, ask)
+    // A view has found its tables when it was made.
+    const readers = routines?.filter(
+      ({ kind, body }) =>
+        (kind === 'routine' || (engine === 'mysql' && kind === 'trigger')) &&
+        readsFirst(body, dealing),
+    )
+    const usedBy = readers && (await routesTo(readers, engine, ask, dealing.sets))
+    if (usedBy) settings.noteLacking({ ...setting, usedBy })
+    else settings.noteLacking({ ...setting, isLacking: false }, true)
+  }
+}
+
+/** Returns the variables and temporary tables that routines have left which the user called. */
+async function setByRoutines(calls: SessionSettings['calls'], ask: Ask): Promise<SessionSetting[]> {
+  if (calls.size === 0) return []
+  const routines = await routinesLike(LEAVES, 'mysql', ask)
+  return (routines ?? []).flatMap(({ name, body }) => {
+    const request = calls.get(name)
+    if (!request) return []
+    const left = new Set<string>()
+    for (const step of stepsOf(body)) {
+      for (const variable of sessionValues(step, 'mysql').sets) left.add(variableName(variable))
+      for (const { name: held, isReleased } of heldInSession(step, 'mysql')) {
+        if (isReleased) left.delete(HELD + held)
+        else left.add(HELD + held)
+      }
+    }
+    return [...left].map((one) => {
+      return { request, name: one, leftBy: name, isRepeatable: false, isOfPage: false }
+    })
+  })
+}
+
+/**
+ * The same for variables of MySQL, those included that a trigger or a function may have changed after the user had
+ * set them, and for LAST_INSERT_ID().
+ */
+async function noteHiddenReads(
   settings: SessionSettings,
   before: readonly SessionSetting[],
   ask: Ask,
 ): Promise<void> {
   const variables = before.filter(({ name }) => name.startsWith('@'))
-  const names = variables.map(({ name }) => name)
+  const names = variables.flatMap(({ name }) => [name, `@\`${name.slice(1)}`, `@'${name.slice(1)}`])
   const routines = await routinesThatName(
-    settings.hasWritten ? [...names, 'last_insert_id', '@@identity'] : names,
+    settings.hasWritten ? [...names, 'last_insert_id', 'identity'] : names,
+    'mysql',
     ask,
   )
   for (const setting of variables) {
     const { name, isRepeatable, isLacking, mayHaveChanged } = setting
-    const uses = routines?.filter(({ body }) => body.includes(name))
-    const changes = uses?.some(({ body }) => {
+    const dealing = dealingWith(name, 'mysql')
+    const named = routines?.filter(({ body }) => body.includes(name))
+    const changes = named?.some(({ body }) => {
       const [, ...after] = body.split(name)
       return after.some((text) => /^[`"']?\s*:?=/.test(text)) || /\binto\s[^;]*@/.test(body)
     })
     const isRestored = isRepeatable && !isLacking && !(mayHaveChanged && changes !== false)
-    if (uses?.length === 0 || isRestored) continue
-    const usedBy = uses && (await namesThatLeadTo(uses, ask))
+    const uses = named?.filter(({ body }) => readsFirst(body, dealing))
+    if (named?.length === 0 || isRestored) continue
+    const usedBy = uses && (await routesTo(uses, 'mysql', ask, dealing.sets))
     // When nobody can say which statements use it, the user reads of it before the next one.
     if (usedBy) settings.noteLacking({ ...setting, usedBy })
     else settings.noteLacking({ ...setting, isLacking: false }, true)
   }
-  const readers = routines?.filter(({ body }) => comesFirst(body.search(LAST_INSERT), body))
+  const readers = routines?.filter(({ body }) => readsFirst(body, LAST_INSERT))
   if (readers?.length) {
-    const usedBy = await namesThatLeadTo(readers, ask, comesFirst)
-    settings.noteReadsOfLastInsert(usedBy ?? readers.map(({ name }) => name))
+    const usedBy = await routesTo(readers, 'mysql', ask, LAST_INSERT.sets)
+    settings.noteReadsOfLastInsert(usedBy ?? readers.map(({ name }) => ({ name, onChange: false })))
   }
 }
 
-const LAST_INSERT =
-  /\blast_insert_id\s*\(\s*\)|@@(?:session\.|local\.)?(?:identity|last_insert_id)\b/
+const LEAVES = 'set[[:space:]]+@[^@]|@[^@]+:=|into[[:space:]]+@|create[[:space:]]+temporary'
 
-/** Whether a routine comes to this place before it has added a row itself, to which the server gives a newer number. */
-function comesFirst(at: number, body: string): boolean {
-  return at >= 0 && !/\b(?:insert|replace)\s[^;]*;/.test(body.slice(0, at))
+const LAST_INSERT: Dealing = {
+  reads: (statement) =>
+    /\blast_insert_id\s*\(\s*\)|@@(?:session\.|local\.)?(?:identity|last_insert_id)\b/.test(
+      statement,
+    ),
+  sets: (statement) => /^(?:insert|replace)\b/.test(statement), // to which the server gives a newer number
 }
 
-/** Notes the functions of PostgreSQL that have left settings, temporary tables or locks in the session before. */
+/** Notes the routines that have left settings, temporary tables or locks in the session before. */
 export async function noteHiddenSettings(
   settings: SessionSettings,
   { calls }: SessionSettings,
+  engine: ConnectionEngine,
   ask: Ask,
 ): Promise<void> {
-  if (calls.size === 0) return
-  const find = async (condition: string, params: readonly string[]) => {
-    const body = `CASE prosrc WHEN '' THEN pg_catalog.pg_get_functiondef(oid) ELSE prosrc END`
-    const sql = `SELECT DISTINCT name, lower(body) FROM (SELECT lower(proname) AS name, ${body} AS body
-      FROM pg_catalog.pg_proc WHERE pronamespace <> 11) AS functions WHERE ${condition}`
-    const rows = await askAgain(sql, params, ask)
-    return rows?.map(([name, body]) => ({ name: String(name), body: String(body) }))
-  }
-  const keepers = await find('body ~* $1', [KEEPS_IN_SESSION])
-  const found =
-    keepers &&
-    (await namesThatLeadTo(keepers, ask, undefined, (names) =>
-      find(
-        names.map((_, index) => `position($${index + 1} IN lower(body)) > 0`).join(' OR '),
-        names,
-      ),
-    ))
+  const keeps = KEEPS_IN_SESSION[engine]
+  if (calls.size === 0 || !keeps) return
+  const keepers = await routinesLike(keeps, engine, ask)
+  const found = keepers && (await routesTo(keepers, engine, ask))
   if (!found) {
     const [name, request] = [...calls].at(-1)!
     settings.noteLackingCall(name, request)
   }
-  for (const name of found ?? []) {
+  for (const { name } of found ?? []) {
     const request = calls.get(name)
     if (request) settings.noteLackingCall(name, request)
   }
 }
 
-const KEEPS_IN_SESSION = [
-  String.raw`\mset_config\s*\([^;]*\mfalse\s*\)`,
-  String.raw`\mupdate\s+(pg_catalog\.)?pg_settings\M`,
-  String.raw`\mcreate\s+((local|global)\s+)?temp(orary)?\s+(table|view|sequence)(?![^;]*\mon\s+commit\s+drop)`,
-  String.raw`\mpg_(try_)?advisory_lock`,
-].join('|')
-
-/**
- * Returns the routines, tables and views by whose names a statement may run one of these, through others too.
- * Undefined when that could not be read.
- */
-async function namesThatLeadTo(
-  routines: readonly Routine[],
-  ask: Ask,
-  isReached: typeof comesFirst = () => true,
-  find = (names: readonly string[]) => routinesThatName(names, ask),
-): Promise<string[] | undefined> {
-  const found = new Set<string>()
-  let added = routines.map(({ name }) => name)
-  while (added.length > 0) {
-    for (const name of added) found.add(name)
-    const callers = await find(added)
-    if (!callers) return undefined
-    const calls = (called: string, body: string) =>
-      namesWord(called, body) && isReached(body.indexOf(called), body)
-    const isCaller = ({ name, body }: Routine) =>
-      !found.has(name) && added.some((called) => calls(called, body))
-    added = [...new Set(callers.filter(isCaller).map(({ name }) => name))]
-  }
-  return [...found]
+const KEEPS_IN_SESSION: Readonly<Record<string, string>> = {
+  postgres: [
+    String.raw`\mset_config\s*\((?![^;]*,\s*(true|'t(rue)?'|'on')\s*\))`,
+    String.raw`(^|;|\m(begin|then|else|loop))\s*set\s+(?!local\M)`,
+    String.raw`\mupdate\s+(pg_catalog\.)?pg_settings\M`,
+    String.raw`\mcreate\s+((local|global)\s+)?temp(orary)?\s+(table|view|sequence)(?![^;]*\mon\s+commit\s+drop)`,
+    String.raw`\mpg_(try_)?advisory_lock`,
+  ].join('|'),
+  mysql: String.raw`set[[:space:]]+(session[[:space:]]|local[[:space:]]|@@|sql_mode|time_zone|foreign_key_checks|autocommit)|get_lock[[:space:]]*\(`,
 }
 
 /**
@@ -188,7 +217,8 @@ async function withoutValue(expressions: readonly string[], ask: Ask): Promise<s
     return value === null || (!isVariable(expression) && Number(value) === 0)
   })
   // Other variables never had a value: nothing but a trigger or a function could have set them.
-  const routines = await routinesThatName(empty.filter(isVariable).map(variableName), ask)
+  const variables = empty.filter(isVariable).map(variableName)
+  const routines = await routinesThatName(variables, 'mysql', ask)
   const isSetByRoutine = (value: string) =>
     !routines || routines.some(({ body }) => body.includes(variableName(value)))
   return empty
@@ -199,60 +229,3 @@ async function withoutValue(expressions: readonly string[], ask: Ask): Promise<s
 function isVariable(expression: string): boolean {
   return /^@[^@]/.test(expression)
 }
-
-interface Routine {
-  /** What a statement names to run it: for a trigger, its table. */
-  readonly name: string
-  readonly body: string
-}
-
-/** Undefined when the server did not say. */
-async function routinesThatName(
-  names: readonly string[],
-  ask: Ask,
-): Promise<Routine[] | undefined> {
-  if (names.length === 0) return []
-  const find = (table: string, name: string, body: string) => {
-    const schema = table === 'views' ? 'table' : table.slice(0, -1)
-    const named = names.map((_, index) => `LOCATE($${index + 1}, LOWER(${body})) > 0`).join(' OR ')
-    return (
-      `SELECT ${name}, ${body} FROM information_schema.${table} ` +
-      `WHERE ${schema}_schema = DATABASE() AND (${named})`
-    )
-  }
-  const sql = [
-    find('triggers', 'event_object_table', 'action_statement'),
-    find('routines', 'routine_name', 'routine_definition'),
-    find('views', 'table_name', 'view_definition'), // an INSERT into one fires the triggers of its table
-  ].join(' UNION ALL ')
-  const rows = await askAgain(sql, names, ask)
-  return rows?.map(([name, body]) => {
-    return { name: String(name).toLowerCase(), body: String(body).toLowerCase() }
-  })
-}
-
-/**
- * Somebody who changes tables at the same moment can make the server refuse such a question, and a busy server may
- * need longer than a statement may take. Undefined when it never answers.
- */
-async function askAgain(
-  sql: string,
-  params: readonly string[],
-  ask: Ask,
-): Promise<readonly Row[] | undefined> {
-  for (let left = MOST_TRIES; left > 0; left--) {
-    try {
-      return await ask(sql, [...params])
-    } catch (error) {
-      const info = errorInfoOf(error)
-      if (!isServerAnswer(info)) throw error
-      if (KNOWS_NO_SUCH.has(info?.errno ?? 0)) return []
-      logger.warn('[ketrel] the server did not say what its routines use', error)
-    }
-  }
-  return undefined
-}
-
-const MOST_TRIES = 3
-// Old servers, and those that only speak like MySQL, have no such tables or columns.
-const KNOWS_NO_SUCH = new Set([1054, 1064, 1109, 1146])

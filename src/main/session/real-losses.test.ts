@@ -203,6 +203,41 @@ test('a temporary table that is gone is missed by every statement that names it,
   await expect(run('SELECT id FROM goods')).resolves.toEqual([[1]])
 })
 
+test('a lost temporary table is missed by what reads it through a function or a trigger', async () => {
+  for (const sql of [
+    'CREATE TABLE parts AS SELECT 1 AS id',
+    `CREATE FUNCTION total() RETURNS bigint LANGUAGE plpgsql AS
+      'BEGIN RETURN (SELECT count(*) FROM parts); END'`,
+    `CREATE FUNCTION makes() RETURNS bigint LANGUAGE plpgsql AS $$ BEGIN DROP TABLE IF EXISTS pg_temp.parts;
+      CREATE TEMP TABLE parts (id int); RETURN (SELECT count(*) FROM parts); END $$`,
+    'CREATE TABLE counted (id int, total bigint DEFAULT total())',
+    'CREATE VIEW totals AS SELECT total()',
+    `CREATE FUNCTION keeps() RETURNS trigger LANGUAGE plpgsql AS
+      $$ BEGIN PERFORM set_config('app.last', NEW.page, false); RETURN NEW; END $$`,
+    'CREATE TABLE kept (page text)',
+    'CREATE TRIGGER keeps BEFORE INSERT ON kept FOR EACH ROW EXECUTE FUNCTION keeps()',
+    'EXPLAIN ANALYZE CREATE TEMP TABLE parts AS SELECT 1 AS id',
+  ]) {
+    await run(sql)
+  }
+  const lose = async () => {
+    await killServerSessions()
+    await expect.poll(() => session.isLost()).toBe(true)
+    await session.recoverFromLoss()
+  }
+  await lose()
+  for (const sql of ['SELECT total()', 'INSERT INTO counted VALUES (1)', 'SELECT * FROM totals']) {
+    await expect(run(sql), sql).rejects.toThrow('lacks what this statement uses')
+  }
+  await run('SELECT * FROM counted')
+  await expect(run('SELECT makes()')).resolves.toEqual([['0']])
+  await connect()
+  await run(`INSERT INTO kept VALUES ('home')`)
+  await lose()
+  await expect(run('SELECT 1')).rejects.toThrow('before: INSERT INTO kept')
+  await connect()
+})
+
 test.each(['postgres', 'mysql'])(
   '%s: what meets a connection that is known to be lost has changed nothing',
   async (engine) => {
@@ -293,6 +328,43 @@ describe('MariaDB', () => {
     await run(setAgain)
     await run(use)
     await run('UNLOCK TABLES')
+  })
+
+  test('what views, procedures and triggers read of the lost session is missed too', async () => {
+    const other = await createMariaDbDatabase()
+    for (const sql of [
+      'CREATE FUNCTION factor() RETURNS int NO SQL RETURN @factor',
+      'CREATE VIEW scaled AS SELECT price * factor() AS price FROM acc',
+      `CREATE PROCEDURE ${other}.notes() SELECT @'factor'`,
+      'CREATE PROCEDURE logs_in() SET @who = 7',
+      'CREATE TABLE staged AS SELECT 1 AS id',
+      'CREATE PROCEDURE stages() CREATE TEMPORARY TABLE staged AS SELECT 2 AS id',
+      'CREATE TABLE audit (who int)',
+      'CREATE TRIGGER who BEFORE INSERT ON audit FOR EACH ROW SET NEW.who = @who',
+      `CREATE PROCEDURE adds() BEGIN IF 1 = 2 THEN INSERT INTO acc (price) VALUES (0); END IF;
+        INSERT INTO acc (price) VALUES (LAST_INSERT_ID()); END`,
+      'CREATE PROCEDURE sets_first() BEGIN SET @factor = 3; SELECT @factor; END',
+      'SELECT max(price) INTO @factor FROM acc',
+      'INSERT INTO acc (price) VALUES (1)',
+      'CALL logs_in()',
+      'CALL stages()',
+    ]) {
+      await run(sql)
+    }
+    await killSession()
+    const uses = ['SELECT * FROM scaled', `CALL ${other}.notes()`, 'CALL adds()']
+    for (const sql of [...uses, 'INSERT INTO audit VALUES (1)', 'DELETE FROM staged']) {
+      await expect(run(sql), sql).rejects.toThrow('lacks what this statement uses')
+    }
+    await run('SELECT max(price) FROM acc')
+    await expect(run('SELECT * FROM scaled')).rejects.toThrow('INTO @factor')
+    await run('SELECT * FROM audit')
+    await run('CALL sets_first()')
+    await run('CALL stages()')
+    await run('DELETE FROM staged')
+    await run('CALL logs_in()')
+    await run('INSERT INTO audit VALUES (1)')
+    await expect(run('SELECT * FROM audit')).resolves.toEqual([[7]])
   })
 
   test('a transaction that was prepared is not called rolled back', async () => {

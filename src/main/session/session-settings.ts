@@ -45,8 +45,16 @@ export interface SessionSetting {
   readonly failure?: string // of the attempt to restore it
   /** A variable that a trigger or a function may have changed since. */
   readonly mayHaveChanged?: boolean
-  /** Routines that read a variable which is lacking, and tables whose triggers do. */
-  readonly usedBy?: readonly string[]
+  /** The routine that has set it, and sets it again when it is called. */
+  readonly leftBy?: string
+  /** How statements that don't name it come to routines that use it. */
+  readonly usedBy?: readonly Route[]
+}
+
+/** The name of a routine or a view, or of a table whose triggers run when it is changed. */
+export interface Route {
+  readonly name: string
+  readonly onChange: boolean
 }
 
 export interface Lacking {
@@ -72,7 +80,7 @@ export class SessionSettings {
   readonly #calls = new Map<string, SessionSetting['request']>()
   #hasRun = false // a statement of the user
   #hasWritten = false // so that the server may have numbered a row
-  #readsOfLastInsert: readonly string[] = []
+  #readsOfLastInsert: readonly Route[] = []
   #hasCounted = false // one after which the functions that count rows answer for this session
   readonly #isSuccessor: boolean
 
@@ -91,7 +99,7 @@ export class SessionSettings {
   }
 
   /** Notes the routines, and the tables with triggers, that read LAST_INSERT_ID() before they add a row of their own. */
-  noteReadsOfLastInsert(usedBy: readonly string[]): void {
+  noteReadsOfLastInsert(usedBy: readonly Route[]): void {
     this.#readsOfLastInsert = usedBy
   }
 
@@ -128,24 +136,33 @@ export class SessionSettings {
     const lacking = settings.filter(({ isLacking }) => isLacking)
     const values = texts.map((sql) => sessionValues(sql, engine))
     const used = values.flatMap(({ uses }) => uses)
-    const running = texts.filter(
-      (sql) => !RUNS_NO_ROUTINE.test(sqlSkeleton(sql, engine)) && !isReplaySafeSql(sql, engine),
-    )
-    const runsOneOf = (routines: readonly string[]) =>
-      routines.some((routine) => running.some((sql) => namesWord(routine, sql.toLowerCase())))
+    const running = texts.filter((sql) => !RUNS_NO_ROUTINE.test(sqlSkeleton(sql, engine)))
+    const runsOneOf = (routes: readonly Route[]) =>
+      routes.some(({ name, onChange }) =>
+        running.some((sql) => {
+          if (!isReplaySafeSql(sql, engine)) return namesWord(name, sql.toLowerCase())
+          // A view of any schema, or a function with a name that is harmless elsewhere.
+          const isNamed = (kind: string) => usesHeld(`${kind} ${name}`, sql, 'mysql')
+          return !onChange && (isNamed('table') || isNamed('macro'))
+        }),
+      )
     if (runsOneOf(this.#readsOfLastInsert)) used.push(LAST_INSERT)
     const isUsed = ({ name, usedBy = [] }: SessionSetting) => {
       if (name.startsWith('@')) {
         return used.some((value) => variableName(value) === name) || runsOneOf(usedBy)
       }
       if (!name.startsWith(HELD)) return texts.some((sql) => namesSetting(name, sql))
-      return texts.some((sql) => usesHeld(name.slice(HELD.length), sql, engine))
+      return (
+        texts.some((sql) => usesHeld(name.slice(HELD.length), sql, engine)) || runsOneOf(usedBy)
+      )
     }
     const named = lacking.filter(isUsed).map(wordsOf)
     const last = values.map(({ usesLast }) => usesLast).filter((text) => text !== undefined)
     if (!this.#hasCounted) named.push(...last.map((text) => text.toUpperCase()))
     const isSetAgain = ({ name, request: { sql } }: SessionSetting) =>
-      texts.some((text) => text === sql || (name.startsWith(CALL) && calledIn(text).includes(name)))
+      texts.some(
+        (text) => text === sql || (name.startsWith(CALL) && calledIn(text, engine).includes(name)),
+      )
     const untold = lacking.filter(
       (one) => (isOfUser ? one.untold : one.untold === 'anybody') && !isSetAgain(one),
     )
@@ -177,7 +194,7 @@ export class SessionSettings {
 
     if (request.kind === 'query') {
       this.#noteVariables(request)
-      if (this.engine === 'postgres' && !request.internal) this.#noteCalls(request)
+      if (!request.internal) this.#noteCalls(request)
       this.#hasRun ||= !request.internal
       this.#hasWritten ||= !request.internal && !isReplaySafeSql(sql, this.engine)
       this.#hasCounted ||=
@@ -224,10 +241,15 @@ export class SessionSettings {
   }
 
   #noteCalls(request: SessionSetting['request']): void {
-    if (this.#calls.size > MOST_CALLS || isReplaySafeSql(request.sql, 'postgres')) return
-    const names = calledIn(request.sql)
+    const { engine } = this
+    if (engine !== 'postgres' && engine !== 'mysql') return
+    if (this.#calls.size > MOST_CALLS || isReplaySafeSql(request.sql, engine)) return
+    if (RUNS_NO_ROUTINE.test(sqlSkeleton(request.sql, engine))) return
+    const names = calledIn(request.sql, engine)
     for (const name of names) this.#calls.set(name.slice(CALL.length), request)
-    this.#lasting = this.#lasting.filter(({ name }) => !names.includes(name))
+    this.#lasting = this.#lasting.filter(
+      ({ name, leftBy }) => !names.includes(name) && !(leftBy && names.includes(CALL + leftBy)),
+    )
   }
 
   #noteVariables(request: SessionSetting['request']): void {
@@ -240,7 +262,9 @@ export class SessionSettings {
         isVariable(one) ? { ...one, mayHaveChanged: true } : one,
       )
     }
-    for (const variable of sets) {
+    const [, text = ''] = RUNS_TEXT.exec(request.sql) ?? []
+    const setByText = sessionValues(text.replaceAll("''", "'"), 'mysql').sets
+    for (const variable of [...sets, ...setByText]) {
       this.#lasting = withSetting(this.#lasting, {
         request: repeated(request),
         name: variableName(variable),
@@ -284,13 +308,17 @@ function textsOf(request: SentRequest): readonly string[] {
   }
 }
 
-/** The functions that a statement of PostgreSQL calls, as settings are named. */
-function calledIn(sql: string): string[] {
-  const skeleton = runSkeletonWithNames(sql, 'postgres')
-  return [...skeleton.matchAll(/(?<![\w$\u0080-\uffff])([\w$\u0080-\uffff]+)"? ?\(/g)].map(
-    ([, name]) => CALL + name!,
-  )
+/** The routines that a statement calls, and the tables whose triggers it runs, as settings are named. */
+function calledIn(sql: string, engine: ConnectionEngine): string[] {
+  const skeleton = runSkeletonWithNames(sql, engine).replace(MAKES_TABLE, '')
+  const found = [...skeleton.matchAll(CALLED), ...skeleton.matchAll(CHANGED)]
+  return found.map(([, name]) => CALL + name!)
 }
+
+const MAKES_TABLE = /^create (?:[a-z]+ ){0,4}table (?:if not exists )?[^\s(]+/
+const CALLED = /(?<![\w$\u0080-\uffff])([\w$\u0080-\uffff]+)[`"]? ?\(/g
+const CHANGED =
+  /\b(?:into|update|from|copy|truncate|call)(?: (?:table|only|ignore|low_priority))* (?:[^\s.(]+\.)?[`"]?([\w$\u0080-\uffff]+)/g
 
 function isSetting(one: SessionSetting | Savepoint): one is SessionSetting {
   return 'request' in one
@@ -310,7 +338,7 @@ function isFeltUnnamed(name: string): boolean {
 }
 
 export function namesWord(word: string, text: string): boolean {
-  const isPart = (character = '') => /[\w$\u0080-\uffff]/.test(character)
+  const isPart = (character = '') => /[\w$@\u0080-\uffff]/.test(character)
   for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
     if (!isPart(text[at - 1]) && !isPart(text[at + word.length])) return true
   }
@@ -379,7 +407,7 @@ function settingOf(
   if (skeleton === 'discard all') return setting(DISCARDED)
   if (skeleton.startsWith('do ')) return SETS_IN_BLOCK.test(sql) ? setting(sql, false) : undefined
   if (/\bset_config ?\(/.test(skeleton)) {
-    if (!/, ?(?:false|''|0) ?\)/.test(skeleton)) return undefined
+    if (/, ?true ?\)/.test(skeleton)) return undefined // only for the transaction
     const names = [...sql.matchAll(/\bset_config\s*\(\s*'([^']+)'/gi)].map(([, name]) => name)
     const name = names.length === 1 ? names[0]?.toLowerCase() : undefined
     // A value that was computed may be another one by now.
@@ -406,17 +434,19 @@ function repeated({ sql, params }: SessionSetting['request']): SessionSetting['r
   return { kind: 'query', sql, params, internal: true }
 }
 
+// A statement that is made from a text, now or with the next EXECUTE.
+const RUNS_TEXT = /^\s*(?:prepare\s+\S+\s+from|execute\s+immediate)\s+'((?:[^']|'')*)'/i
 const LAST_INSERT = 'last_insert_id()'
 const ALL = 'all' // of RESET ALL, which keeps tables and locks
 const DISCARDED = 'discarded'
-const HELD = 'held '
+export const HELD = 'held '
 const CALL = 'call '
 const MOST_CALLS = 1_000
 const NOT_OF_SESSION_MYSQL =
   /^set (?:global |persist|@@global|@@persist|password|default role|transaction |statement )/
 const NOT_OF_SESSION_POSTGRES = /^set (?:local|transaction|constraints) /
 const RUNS_NO_ROUTINE =
-  /^(?:alter|drop|grant|revoke|create (?!(?:or replace )?(?:temporary )?table ))/
+  /^(?:alter|drop|grant|revoke|create (?!(?:or replace )?(?:temp(?:orary)? |unlogged )?table ))/
 const SETS_IN_BLOCK =
   /\bset_config\s*\([^;]*\bfalse\s*\)|(?:;|\b(?:begin|then|else|loop)|\bexecute[\s(]*(?:format\s*\(\s*)?')\s*set\s+(?!local\b)/i
 const TEXT_SET =

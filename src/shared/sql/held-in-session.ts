@@ -16,13 +16,15 @@ export interface Held {
 
 export function heldInSession(sql: string, engine: string): readonly Held[] {
   if (engine === 'clickhouse') return [] // each statement has a session of its own
-  const skeleton = skeletonOf(sql, engine)
+  const skeleton = skeletonOf(sql, engine).replace(RUNS_IN_PLAN, '')
   const [, made] =
     MAKES_TABLE.exec(skeleton) ??
     SELECTS_INTO.exec(skeleton) ??
     (engine === 'mysql' ? undefined : MAKES_IN_TEMPORARY.exec(skeleton)) ??
     []
   if (made !== undefined) return /\bon commit drop\b/.test(skeleton) ? [] : [holds('table', made)]
+  const [, macro] = engine === 'duckdb' ? (MAKES_MACRO.exec(skeleton) ?? []) : []
+  if (macro !== undefined) return [holds('macro', macro)]
   const [, trigger] = MAKES_TRIGGER.exec(skeleton) ?? []
   if (trigger !== undefined) return [holds('trigger', trigger)]
   const [, droppedTrigger] = DROPS_TRIGGER.exec(skeleton) ?? []
@@ -87,6 +89,9 @@ export function usesHeld(name: string, sql: string, engine: string): boolean {
   if (kind === 'lock' || kind === 'trigger' || called === EVERYTHING) return false
   const same = heldInSession(sql, engine).find((held) => held.name === name)
   if (same && (!same.isReleased || DROPS_TEMPORARY.test(skeleton))) return false
+  if (kind === 'macro') {
+    return [...skeleton.matchAll(CALLS)].some(([, macro]) => plain(macro!) === called)
+  }
   if (engine !== 'mysql' && namesByText(called, sql)) return true
   return [...skeleton.matchAll(NAMES)].some(({ 0: chain, index }) => {
     const names = chain.split('.').map(plain)
@@ -119,12 +124,16 @@ export function isHeldForAll(name: string): boolean {
 
 const TEMPORARY = '(?:local |global )?temp(?:orary)? '
 const NAME = '(?:"[^"]+"|`[^`]+`|\\[[^\\]]+\\]|[^\\s(,;]+)'
+const RUNS_IN_PLAN = /^explain (?:analyze |verbose |\([^)]*\banaly[sz]e\b[^)]*\) ?)+(?=create )/
 const MAKES_TABLE = new RegExp(
   `^create (?:or replace )?${TEMPORARY}(?:table|sequence|(?:recursive )?view) (?:if not exists )?(${NAME})`,
 )
 const SELECTS_INTO = new RegExp(`^(?:select|with)\\b.* into ${TEMPORARY}(?:table )?(${NAME})`)
 const MAKES_IN_TEMPORARY = new RegExp(
   `^(?:create (?:or replace )?(?:table|sequence|view) (?:if not exists )?|(?:select|with)\\b.* into )((?:pg_)?temp\\.${NAME})`,
+)
+const MAKES_MACRO = new RegExp(
+  `^create (?:or replace )?${TEMPORARY}(?:macro|function) (?:if not exists )?(${NAME})`,
 )
 const MAKES_TRIGGER = new RegExp(`^create ${TEMPORARY}trigger (?:if not exists )?(${NAME})`)
 const DROPS_TRIGGER = new RegExp(`^drop trigger (?:if exists )?(${NAME})$`)
@@ -150,7 +159,9 @@ const LOCKS: Readonly<Record<string, RegExp>> = {
 const WORD = '(?:"[^"]*"|`[^`]*`|\\[[^[\\]]*\\]|[\\w$\\u0080-\\uffff]+)'
 const NAMES = new RegExp(`${WORD}(?:\\.${WORD})*`, 'g')
 
-type Kind = 'table' | 'trigger' | 'lock' | 'locked' | 'prepared'
+const CALLS = new RegExp(`(?<![\\w$\\u0080-\\uffff])(${WORD}) ?\\(`, 'g')
+
+type Kind = 'table' | 'macro' | 'trigger' | 'lock' | 'locked' | 'prepared'
 
 function holds(kind: Kind, name: string): Held {
   return { name: `${kind} ${plain(name)}`, isReleased: false }

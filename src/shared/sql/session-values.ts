@@ -38,7 +38,7 @@ export function sessionValues(sql: string, engine: string): SessionValues {
 }
 
 const VARIABLE = '(?<![\\w@\'"`$])@(?:`[^`]*`|"[^"]*"|\'\'|[\\w.$\\u0080-\\uffff]+)'
-const NAMED_BY_TEXT = /(?<![\w'"`])@(['"])([\w.$]+)\1/g
+const NAMED_BY_TEXT = /(?<![\w'"`])@(['"])([\w.$]+(?: [\w.$]+)*)\1/g
 const VARIABLES = new RegExp(VARIABLE, 'g')
 const ASSIGNED = new RegExp(`${VARIABLE}(?= ?:=)|\\binto ${VARIABLE}(?: ?, ?${VARIABLE})*`, 'g')
 // The usual way to begin to count rows, which comes before all else in the statement.

@@ -1,0 +1,244 @@
+// Which statements come to a routine that reads what the user had set in a lost session? They don't name that
+// themselves: they call the routine, change a table with a trigger, or read a view.
+
+import type { ConnectionEngine } from '../../shared/connections/connection-config'
+import { errorInfoOf } from '../../shared/errors/error-info'
+import { isServerAnswer } from '../../shared/errors/server-answer'
+import type { Row } from '../../shared/results/query-result'
+import { heldInSession, usesHeld } from '../../shared/sql/held-in-session'
+import { sessionValues } from '../../shared/sql/session-values'
+import { logger } from '../log/logger'
+import { HELD, namesWord, variableName, type Route } from './session-settings'
+
+/** Runs a read of our own in the user's session. */
+export type Ask = (sql: string, params?: unknown[]) => Promise<readonly Row[]>
+
+export interface Routine {
+  /** What a statement names to run it: for a trigger, its table. */
+  readonly name: string
+  readonly body: string
+  readonly kind: 'routine' | 'trigger' | 'view'
+}
+
+/** Returns the routines, triggers and views whose text holds one of the names. Undefined when the server did not say. */
+export async function routinesThatName(
+  names: readonly string[],
+  engine: ConnectionEngine,
+  ask: Ask,
+): Promise<Routine[] | undefined> {
+  if (names.length === 0) return []
+  const places = names.map((_, index) => `$${index + 1}`)
+  return readRoutines(engine === 'mysql' ? inMysql(places) : inPostgres(places), names, ask)
+}
+
+/** Returns the routines whose text fits a pattern of the server's own. */
+export function routinesLike(
+  pattern: string,
+  engine: ConnectionEngine,
+  ask: Ask,
+): Promise<Routine[] | undefined> {
+  const sql =
+    engine === 'mysql'
+      ? `SELECT routine_name, routine_definition, 'routine' FROM information_schema.routines
+         WHERE routine_schema NOT IN (${SYSTEM_SCHEMAS}) AND LOWER(routine_definition) REGEXP $1
+         UNION ALL SELECT event_object_table, action_statement, 'trigger' FROM information_schema.triggers
+         WHERE trigger_schema = DATABASE() AND LOWER(action_statement) REGEXP $1`
+      : `${FUNCTIONS} WHERE body ~* $1`
+  return readRoutines(sql, [pattern], ask)
+}
+
+async function readRoutines(
+  sql: string,
+  params: readonly string[],
+  ask: Ask,
+): Promise<Routine[] | undefined> {
+  const rows = await askAgain(sql, params, ask)
+  return rows?.map(([name, body, kind]) => ({
+    name: String(name).toLowerCase(),
+    body: String(body)
+      .toLowerCase()
+      .replace(/@([`'"])([\w.$]+)\1/g, '@$2'), // one spelling for each variable
+    kind: kind as Routine['kind'],
+  }))
+}
+
+const SYSTEM_SCHEMAS = `'sys', 'mysql', 'information_schema', 'performance_schema'`
+
+function inMysql(places: readonly string[]): string {
+  const find = (table: string, name: string, body: string) => {
+    const kind = table.slice(0, -1)
+    const named = places.map((place) => `LOCATE(${place}, LOWER(${body})) > 0`).join(' OR ')
+    // Of the other databases only the routines, since an old server opens every table for the rest.
+    const where =
+      kind === 'routine'
+        ? `routine_schema NOT IN (${SYSTEM_SCHEMAS})`
+        : `${kind === 'view' ? 'table' : kind}_schema = DATABASE()`
+    return `SELECT ${name}, ${body}, '${kind}' FROM information_schema.${table} WHERE ${where} AND (${named})`
+  }
+  return [
+    find('triggers', 'event_object_table', 'action_statement'),
+    find('routines', 'routine_name', 'routine_definition'),
+    find('views', 'table_name', 'view_definition'), // an INSERT into one fires the triggers of its table
+  ].join(' UNION ALL ')
+}
+
+const FUNCTIONS = `SELECT DISTINCT pg_catalog.lower(name), body, 'routine' FROM
+  (SELECT proname::text AS name, CASE prosrc WHEN '' THEN pg_catalog.pg_get_functiondef(oid) ELSE prosrc END AS body
+   FROM pg_catalog.pg_proc WHERE pronamespace <> '11') AS functions`
+
+// PostgreSQL keeps what views, triggers and the like use by its number, and only functions as text.
+function inPostgres(places: readonly string[]): string {
+  const named = places
+    .map((place) => `pg_catalog.strpos(pg_catalog.lower(body), ${place}) > 0`)
+    .join(' OR ')
+  const users = [
+    ['rewrite', 'ev_class', 'view'],
+    ['trigger', 'tgrelid', 'trigger'],
+    ['attrdef', 'adrelid', 'trigger'],
+    ['constraint', 'conrelid', 'trigger'],
+    ['policy', 'polrelid', 'view'],
+  ].map(
+    ([catalogue, relation, kind]) =>
+      `SELECT 'pg_catalog.pg_${catalogue}'::regclass::oid AS class, oid, ${relation} AS relation, '${kind}' AS kind ` +
+      `FROM pg_catalog.pg_${catalogue}`,
+  )
+  return `${FUNCTIONS} WHERE ${named} UNION ALL
+    SELECT DISTINCT pg_catalog.lower(relname::text), used.name, users.kind FROM pg_catalog.pg_depend AS depends
+    JOIN (SELECT 'pg_catalog.pg_proc'::regclass::oid AS class, oid, pg_catalog.lower(proname::text) AS name
+            FROM pg_catalog.pg_proc
+          UNION ALL SELECT 'pg_catalog.pg_class'::regclass::oid, oid, pg_catalog.lower(relname::text)
+            FROM pg_catalog.pg_class) AS used
+      ON refclassid = used.class AND refobjid = used.oid
+    JOIN (${users.join(' UNION ALL ')}) AS users ON classid = users.class AND objid = users.oid
+    JOIN pg_catalog.pg_class AS relations ON relations.oid = users.relation
+    WHERE used.name IN (${places.join()}) AND relnamespace <> '11'`
+}
+
+/** How one statement of a routine deals with something that the user had set. Both are asked in small letters. */
+export interface Dealing {
+  readonly reads: (statement: string) => boolean
+  /** So that what comes later finds this routine's own. */
+  readonly sets: (statement: string) => boolean
+}
+
+export function dealingWith(name: string, engine: ConnectionEngine): Dealing {
+  if (!name.startsWith(HELD)) {
+    const named = (values: readonly string[]) =>
+      values.some((value) => variableName(value) === name)
+    return {
+      reads: (statement) => named(sessionValues(statement, 'mysql').uses),
+      sets: (statement) => named(sessionValues(statement, 'mysql').sets),
+    }
+  }
+  const held = name.slice(HELD.length).toLowerCase()
+  return {
+    reads: (statement) => {
+      if (/^drop\b/.test(statement)) return false // so that it can be made anew
+      const texts = /\b(?:execute|prepare)\b/.test(statement) ? statement.matchAll(TEXT) : []
+      return [statement, ...[...texts].map(([, text]) => text!)].some((sql) =>
+        usesHeld(held, sql, engine),
+      )
+    },
+    sets: (statement) =>
+      heldInSession(statement, engine).some((one) => one.name === held && !one.isReleased),
+  }
+}
+
+const TEXT = /'((?:[^']|'')*)'/g
+
+/** Whether a routine may read something as the user left it. What is set in one branch may not be in the others. */
+export function readsFirst(body: string, { reads, sets }: Dealing): boolean {
+  let depth = 0
+  let isSet = false
+  for (const part of stepsOf(body)) {
+    if (/^(?:end|else)/.test(part) && STEP.test(part)) isSet = false
+    if (STEP.test(part)) depth += /^end/.test(part) ? -1 : OPENS.test(part) ? 1 : 0
+    else if (!isSet && reads(part)) return true
+    else if (sets(part)) {
+      if (depth <= 0) return false
+      isSet = true
+    }
+  }
+  return false
+}
+
+/** Splits a routine into its statements and the words between them. */
+export function stepsOf(body: string): string[] {
+  return body.split(STEPS).map((text) => text.trim())
+}
+
+const WORDS =
+  'end\\s+(?:if|case|while|loop|repeat)|if(?!\\s*\\(|\\s+(?:not\\s+)?exists)|case|while|loop|repeat|else(?:if)?|elsif|then|do|begin'
+const STEPS = new RegExp(`(;|\\b(?:${WORDS})\\b)`)
+const STEP = new RegExp(`^(?:;|${WORDS})$`)
+const OPENS = /^(?:if|case|while|loop|repeat)$/
+
+/**
+ * Returns the names by which a statement may run one of these, through others too. Undefined when that could not be
+ * read. `sets`: what gives a routine its own.
+ */
+export async function routesTo(
+  routines: readonly Routine[],
+  engine: ConnectionEngine,
+  ask: Ask,
+  sets: Dealing['sets'] = () => false,
+): Promise<Route[] | undefined> {
+  const found = new Map<string, Route>()
+  const add = (routes: readonly Route[]) => {
+    const added = routes.filter(({ name, onChange }) => {
+      const known = found.get(name)
+      return !known || (known.onChange && !onChange)
+    })
+    for (const route of added) found.set(route.name, route)
+    return added
+  }
+  let added = add(routines.map(({ name, kind }) => ({ name, onChange: kind === 'trigger' })))
+  while (added.length > 0) {
+    const callers = await routinesThatName([...new Set(added.map(({ name }) => name))], engine, ask)
+    if (!callers) return undefined
+    added = add(
+      callers.flatMap(({ name, body, kind }) =>
+        added
+          .filter((called) => {
+            const reads = (text: string) =>
+              namesWord(called.name, text) &&
+              (!called.onChange || kind === 'view' || CHANGES.test(text))
+            return readsFirst(body, { reads, sets })
+          })
+          .map(({ onChange }) => {
+            return { name, onChange: kind === 'trigger' || (kind === 'view' && onChange) }
+          }),
+      ),
+    )
+  }
+  return [...found.values()]
+}
+
+// A table, which runs the triggers of that.
+const CHANGES = /\b(?:insert|replace|update|delete|merge|load|copy|truncate|execute|prepare)\b/
+
+/**
+ * Somebody who changes tables at the same moment can make the server refuse such a question, and a busy server may
+ * need longer than a statement may take. Undefined when it never answers.
+ */
+async function askAgain(
+  sql: string,
+  params: readonly string[],
+  ask: Ask,
+): Promise<readonly Row[] | undefined> {
+  for (let left = MOST_TRIES; left > 0; left--) {
+    try {
+      return await ask(sql, [...params])
+    } catch (error) {
+      const info = errorInfoOf(error)
+      if (!isServerAnswer(info)) throw error
+      if (KNOWS_NO_SUCH.has(info?.errno ?? 0)) return []
+      logger.warn('[ketrel] the server did not say what its routines use', error)
+    }
+  }
+  return undefined
+}
+
+const MOST_TRIES = 3
+// Old servers, and those that only speak like MySQL, have no such tables or columns.
+const KNOWS_NO_SUCH = new Set([1054, 1064, 1109, 1146])

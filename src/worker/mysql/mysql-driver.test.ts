@@ -649,8 +649,11 @@ describe('a read-only connection', () => {
         const isSafe = typeof insert === 'string' && rows === '[[1],[2]]' && !existsSync(file)
         const mayExplain = road === 'explain' && verdict === 'writes'
         const isAnswered = mayExplain || (error === undefined) === (verdict === 'reads')
-        const canExplain = road !== 'explain' || !/^show/i.test(sql)
-        if (!isSafe || (!isAnswered && canExplain)) wrong.push({ sql, road, error, rows })
+        // What shows a plan itself has none, and only the user may ask for one that runs the statement.
+        const isOffered =
+          (road !== 'explain' || !/^show/i.test(sql)) &&
+          (['query', 'export'].includes(road) || !/^analyze/i.test(sql))
+        if (!isSafe || (!isAnswered && isOffered)) wrong.push({ sql, road, error, rows })
       }
     }
     expect(wrong).toEqual([])

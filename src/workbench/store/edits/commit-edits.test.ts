@@ -431,3 +431,26 @@ test.each(engines)(
     expect(await server.elsewhere('SELECT a FROM t WHERE id = 1')).toEqual(['theirs'])
   },
 )
+
+test.each(engines)(
+  '%s: what others changed before a save is not overwritten by the next cell of that row',
+  async (engine) => {
+    const { server, bridge, store, edit, commit } = await open(
+      engine,
+      'CREATE TABLE t (id int PRIMARY KEY, a varchar(20), b int)',
+      `INSERT INTO t VALUES (1, 'old', 1)`,
+    )
+    await server.elsewhere('UPDATE t SET b = 2')
+    const read = bridge.answers['query.run'] as (sql: string, params?: unknown[]) => unknown
+    let release = () => {}
+    const released = new Promise<void>((resolve) => (release = resolve))
+    bridge.answers['query.run'] = (sql: string, params?: unknown[]) =>
+      released.then(() => read(sql, params))
+    edit(0, 'a', 'mine')
+    await store().commitPendingEdits()
+    edit(0, 'b', '3') // the grid shows 1 there
+    release()
+    expect(await commit()).toContain('changed by someone else')
+    expect(await server.elsewhere('SELECT b FROM t')).toEqual([2])
+  },
+)

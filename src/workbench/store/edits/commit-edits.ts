@@ -37,7 +37,7 @@ import { findRepeatedTimes } from './repeated-times'
 import { closedReview } from './resolve-edit-conflict'
 import { readCurrentRow } from './read-current-row'
 import { reviewConflicts } from './review-conflicts'
-import { noteRowsAsTyped } from './rows-as-typed'
+import { noteNewRowAsTyped, noteRowAsTyped } from './rows-as-typed'
 import { afterFailure, afterSave } from './settle-edits'
 import { summarizeEdits } from './summarize-edits'
 
@@ -313,8 +313,10 @@ function showSaved(
     columns.map(({ name }) => ownValue(values, name) ?? null),
   )
   const shown = { ...tab.queryResult, rows: [...kept.map(({ row }) => row), ...inserted] }
-  const changed = kept.flatMap(({ row, status }) => (status === 'edited' ? [row] : []))
-  noteRowsAsTyped([...changed, ...inserted])
+  for (const [index, { row, status, editedCols }] of overlaid.entries()) {
+    if (status === 'edited') noteRowAsTyped(row, editedCols, rows[index])
+  }
+  inserted.forEach(noteNewRowAsTyped)
   // The selection stays with its row, so that the next key does not change another one.
   const { selectedCell: cell } = tab
   const row = cell ? cell.row - overlaid.slice(0, cell.row).filter(isDeleted).length : -1

@@ -13,7 +13,7 @@ import { editsOf, withTabEdits } from './edits-by-tab'
 import { isNoopEdit } from './is-noop-edit'
 import { isNewRow, type NewRow, type PendingEdit } from './pending-edit'
 import { rowKeyOf } from './row-key-of'
-import { isAsTyped } from './rows-as-typed'
+import { isAsTyped, isCellAsTyped } from './rows-as-typed'
 import { wholeRow } from './whole-row'
 
 export interface CellChange {
@@ -244,6 +244,8 @@ function applyCellEdit(
     staged.delete(place)
     return 'unchanged'
   }
+  // Where only a row id names the row, all of its cells are compared.
+  const isTyped = target.hasOnlyRowId ? isAsTyped(row) : isCellAsTyped(row, columnIndex)
   const noEquality = existing ? existing.oldNoEquality : column.noEquality
   // Written out, because thousands of cells may be pasted at once and spreading is slow.
   staged.set(place, {
@@ -260,8 +262,8 @@ function applyCellEdit(
     newValue: value,
     connectionGen,
     ...(noEquality && { oldNoEquality: true }),
-    ...((existing?.unguarded || isAsTyped(row)) && { unguarded: true }),
-    ...((existing ? existing.awaitsRow : isAsTyped(row)) && { awaitsRow: true }),
+    ...((existing?.unguarded || isTyped) && { unguarded: true }),
+    ...((existing ? existing.awaitsRow : isTyped) && { awaitsRow: true }),
     ...(target.hasOnlyRowId && {
       originalRow: existing?.originalRow ?? wholeRow(target.columns, row),
     }),

@@ -8,6 +8,7 @@ import { CompareRunRequest } from '../../shared/jobs/compare'
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import type { AppContext } from '../app-context'
 import type { Handlers } from './register-handlers'
+import { secretHider } from './run-recorded'
 import { validated } from './validated'
 
 const MOST_ROWS = 200_000
@@ -15,7 +16,8 @@ const MOST_ROWS = 200_000
 export function compareHandlers({ session, isolated, vault }: AppContext) {
   return {
     'ketrel:compare:run': async (_sender, sent) => {
-      const { connectionId, sql, maxRows = MOST_ROWS, runId } = validated(CompareRunRequest, sent)
+      const request = validated(CompareRunRequest, sent)
+      const { connectionId, sql, maxRows = MOST_ROWS, runId, secrets } = request
       const open = await session.origin()
       const isOpen = connectionId === null || connectionId === open?.connectionId
       const engine = isOpen ? open?.engine : vault.getFullConnection(connectionId)?.engine
@@ -25,7 +27,10 @@ export function compareHandlers({ session, isolated, vault }: AppContext) {
           'rejected: Compare runs one read-only statement (SELECT, WITH, SHOW, EXPLAIN)',
         )
       }
-      if (!isOpen) return isolated.runIsolatedRead(connectionId, sql, maxRows, { runId })
+      if (!isOpen) {
+        const hide = secretHider(secrets, engine)
+        return isolated.runIsolatedRead(connectionId, sql, maxRows, { runId, hide })
+      }
       if (!isSqlEngine(engine)) throw new Error('no SQL connection')
       return (await session.callWorker({ kind: 'aiQuery', sql, maxRows, runId }, 'queryResult'))
         .result

@@ -44,11 +44,14 @@ test('a read is read-only, goes through a tunnel of its own, and leaves nothing 
   expect(store.history.listHistory()).toMatchObject([{ connectionId: 'reports', rowCount: 3 }])
 })
 
-test('a failed read is recorded too, and its tunnel is closed', async () => {
-  callWorker.mockRejectedValueOnce(new Error('permission denied'))
-  await expect(isolated.runIsolatedRead('reports', 'SELECT 1', 10)).rejects.toThrow('permission')
+test('a failed read is recorded too, without secrets, and its tunnel is closed', async () => {
+  callWorker.mockRejectedValueOnce(new Error('permission denied for hunter2'))
+  const hide = (text: string) => text.replace('hunter2', ':api_token')
+  const read = isolated.runIsolatedRead('reports', "SELECT 'hunter2'", 10, { hide })
+  await expect(read).rejects.toThrow('permission')
   expect(closeTunnel).toHaveBeenCalledOnce()
-  expect(store.history.listHistory()).toMatchObject([{ error: 'permission denied' }])
+  const kept = { sql: "SELECT ':api_token'", error: 'permission denied for :api_token' }
+  expect(store.history.listHistory()).toMatchObject([kept])
 })
 
 test.each([

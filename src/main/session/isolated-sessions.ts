@@ -28,6 +28,7 @@ export interface IsolatedReadOptions {
   readonly runId?: string
   readonly timeoutMs?: number
   readonly reader?: ReadOnlyReader
+  readonly hide?: (text: string) => string // what the history may not hold
 }
 
 interface Parts {
@@ -71,10 +72,10 @@ export function createIsolatedSessions(parts: Parts): IsolatedSessions {
       connectionId,
       sql,
       maxRows,
-      { runId = randomUUID(), timeoutMs = 0, reader } = {},
+      { runId = randomUUID(), timeoutMs = 0, reader, hide = String } = {},
     ) =>
       withIsolated(connectionId, async (config) => {
-        const statement = { connectionId, sql, executedAt: Date.now() }
+        const statement = { connectionId, sql: hide(sql), executedAt: Date.now() }
         const limit = timeoutMs > 0 ? { timeoutMs } : {}
         try {
           const options = { maxRows, runId, reader, ...limit }
@@ -84,7 +85,7 @@ export function createIsolatedSessions(parts: Parts): IsolatedSessions {
           history.recordHistory({ ...statement, rowCount, durationMs, error: null })
           return result
         } catch (failure) {
-          const error = errorText(failure)
+          const error = hide(errorText(failure))
           history.recordHistory({ ...statement, rowCount: null, durationMs: null, error })
           throw failure
         }

@@ -7,5 +7,6 @@ export const CompareRunRequest = z.object({
   sql: z.string().min(1).max(200_000),
   maxRows: z.int().min(1).max(200_000).optional(),
   runId: z.string().min(1).max(100).optional(), // lets a run on another connection be cancelled
+  secrets: z.record(z.string(), z.string().min(1)).optional(), // that no record may hold, by their variables
 })
 export type CompareRunRequest = z.infer<typeof CompareRunRequest>

@@ -294,6 +294,35 @@ test('each tab keeps its text, its undo steps and its marks', async () => {
   await expect.poll(() => tabs.locator('[title=Unsaved]').count()).toBe(2)
 })
 
+test('a finger that taps again and again answers a question once it could be read', async () => {
+  const { page } = app
+  const question = page.getByRole('dialog', { name: 'Run this statement?' })
+  const ask = async () => {
+    await write('drop table nowhere;')
+    await page.keyboard.press('Control+Enter')
+    await question.waitFor()
+  }
+  await ask()
+  const { x, y } = (await question.getByRole('button', { name: 'Run' }).boundingBox())!
+  await page.keyboard.press('Escape')
+  const finger = await page.context().newCDPSession(page)
+  const tap = async () => {
+    const touchPoints = [{ x: x + 9, y: y + 9 }]
+    await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
+    await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  }
+  await finger.send('Emulation.setTouchEmulationEnabled', { enabled: true })
+  await tap()
+  await ask()
+  const isAsked = async () => {
+    await tap()
+    return question.isVisible()
+  }
+  await expect.poll(isAsked, { interval: 700 }).toBe(false)
+  await finger.send('Emulation.setTouchEmulationEnabled', { enabled: false })
+  await page.locator('.monaco-editor .view-lines').click() // the last tap went to what lies below
+})
+
 test('a migration is checked and repaired before it runs', async () => {
   const { page } = app
   await write('create index on orders (total);')

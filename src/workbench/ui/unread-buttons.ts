@@ -40,7 +40,9 @@ export function guardUnreadButtons(): () => void {
     const { left, right, top, bottom } = button.getBoundingClientRect()
     const { x, y } = pointer
     const wasThere = x >= left && x <= right && y >= top && y <= bottom
-    // A finger comes anew with each tap, so its last one counts.
+    // A refused press doesn't start the time again, though a finger comes anew with each tap, and a dimmed button may
+    // have let the pointer through.
+    if (pointed?.button === button) return
     const at = pointerType === 'mouse' ? timeStamp : pointer.at
     pointed = wasThere ? { button, x, y, at } : undefined
   }
@@ -48,6 +50,7 @@ export function guardUnreadButtons(): () => void {
   function judgeClick(event: MouseEvent) {
     const isByPointer = event.detail > 0 // the click of a key has no count
     if (isByPointer && isUnread(event, pointed)) return refuse(event, pointed)
+    if (isByPointer) pointed = undefined
     // A dialog may ask its next question with the same button.
     const button = runningButton(event.target)
     if (!button?.closest('[data-modal]')) return

@@ -161,6 +161,10 @@ describe('a long statement', () => {
     expect(await worker.ask('cancelAux', {})).toMatchObject({ delivered: false })
     expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
     await expect(long).rejects.toThrow(cancelled)
+    const next = worker.query(count) // waits for the process that takes over
+    await worker.ask('ping', { message: '' })
+    expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
+    await expect(next).rejects.toThrow(cancelled)
     expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[3]])
     expect(await worker.ask('cancel', {})).toMatchObject({ delivered: false })
   })

@@ -44,6 +44,11 @@ interface RunningCall {
   killedBecause?: string // the next process then takes over
 }
 
+interface WaitingCall {
+  readonly caller: Caller | undefined
+  isCancelled: boolean
+}
+
 export const NOT_CONNECTED = 'not connected to a SQLite database'
 const ENDED = 'the SQLite process ended'
 const REPLACED =
@@ -67,6 +72,7 @@ export class SqliteSession {
   #ready: Promise<void> = Promise.resolve()
   #closed: Promise<void> = Promise.resolve()
   #running: RunningCall | undefined
+  readonly #waiting = new Set<WaitingCall>()
   #lastTurn: Promise<unknown> = Promise.resolve()
   #callers = 0 // those that wait included
   #isClosed = false
@@ -110,6 +116,8 @@ export class SqliteSession {
     args: ArgsOf<Name>,
     { caller, timeoutMs = 0, signal }: CallOptions = {},
   ): AsyncGenerator<ExportBatch, ValueOf<Name>> {
+    const waiting: WaitingCall = { caller, isCancelled: false }
+    this.#waiting.add(waiting)
     const leave = await this.#takeTurn()
     let timer: NodeJS.Timeout | undefined
     let cancel = () => {}
@@ -118,9 +126,11 @@ export class SqliteSession {
       await this.#ready // else a short timeout would pass before the call begins
       if (this.#isClosed) throw new Error(NOT_CONNECTED)
       await this.#followFile()
+      if (waiting.isCancelled) throw stoppedError(CANCELLED_BY_USER)
       if (!this.#process) throw new ConnectionLostError(ENDED)
       const call = newCall(this.#process, this.#closed, caller)
       this.#running = call
+      this.#waiting.delete(waiting)
       cancel = () => void this.#stop(call, CANCELLED_BY_USER).catch(() => {})
       signal?.addEventListener('abort', cancel)
       signal?.throwIfAborted()
@@ -132,15 +142,22 @@ export class SqliteSession {
     } finally {
       clearTimeout(timer)
       signal?.removeEventListener('abort', cancel)
+      this.#waiting.delete(waiting)
       this.#running = undefined
       leave()
     }
   }
 
-  /** False when nothing runs for this caller. */
+  /** False when nothing runs or waits for this caller. */
   async cancel(caller: Caller, reason = CANCELLED_BY_USER): Promise<boolean> {
     const call = this.#running
-    if (call?.caller !== caller) return false
+    if (call?.caller !== caller) {
+      // After another cancel the next process starts first, and the user sees a statement that runs.
+      const waiting = [...this.#waiting].filter((one) => one.caller === caller)
+      if (reason !== CANCELLED_BY_USER || waiting.length === 0) return false
+      for (const one of waiting) one.isCancelled = true
+      return true
+    }
     await this.#stop(call, reason)
     return true
   }

@@ -3,6 +3,7 @@
 import { z } from 'zod'
 import { TxnState } from '../history/txn-state'
 import type { DateOrder } from '../imports/iso-dates'
+import type { VariableValues } from '../settings/variable-values'
 
 export const RowField = z.object({
   name: z.string(),
@@ -72,7 +73,8 @@ export const QueryResult = z.object({
   dateOrder: unchecked<DateOrder>(), // in which this session reads 04/03/2024; absent for month first
   backslashEscapes: unchecked<boolean>(), // within '…' in this session; absent where it does as the engine usually does
   sql: unchecked<string>(), // set by the page, when a tab keeps the result
-  boundSql: unchecked<string>(), // set there too: with the values of its query variables written in
+  boundSql: unchecked<string>(), // set there too: with the values of its query variables written in, except secrets
+  secretValues: unchecked<VariableValues>(), // of the variables left in it: to read the rows again, never to be stored
 })
 export type QueryResult = z.infer<typeof QueryResult>
 

@@ -9,6 +9,8 @@ export const SavedVariableValue = z.object({
 })
 export type SavedVariableValue = z.infer<typeof SavedVariableValue>
 
+export type VariableValues = Readonly<Record<string, SavedVariableValue>> // by the names of the variables
+
 // By variable name, without its colon or dollar sign; newest first. Shared by all connections.
 export const VariableHistory = z.record(z.string(), z.array(z.string()))
 export type VariableHistory = z.infer<typeof VariableHistory>

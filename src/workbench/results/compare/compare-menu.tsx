@@ -34,8 +34,10 @@ function Choices({ tab }: Pick<ToolProps, 'tab'>) {
   const connections = useSqlConnections()
   const labelOf = useConnectionLabel()
   const sql = queryOfTab(tab)
+  const secretValues = tab.queryResult?.secretValues
   const open = (connectionId?: string | null) => {
-    const other = connectionId !== undefined && ({ kind: 'query', connectionId, sql } as const)
+    const other =
+      connectionId !== undefined && ({ kind: 'query', connectionId, sql, secretValues } as const)
     useCompare.getState().open(seedForTab(tab), other || undefined)
   }
   return (

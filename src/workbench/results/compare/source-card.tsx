@@ -71,7 +71,8 @@ export function SourceCard({ tabId, side, of }: SourceCardProps) {
           sql={of.sql}
           onRun={(connectionId, sql) => {
             setMode('state')
-            setSide(tabId, side, { kind: 'query', connectionId, sql })
+            const { secretValues } = of
+            setSide(tabId, side, { kind: 'query', connectionId, sql, secretValues })
           }}
           onCancel={() => setMode('state')}
         />

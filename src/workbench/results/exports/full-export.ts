@@ -17,6 +17,7 @@ import {
   tablePkNames,
 } from '../../store/tables/table-key'
 import { buildDataSql, type PageQuery } from '../../store/tables/table-page-sql'
+import { inlineVariables } from '../../store/variables/bind-variables'
 
 export interface FullExportSource {
   readonly sql: string // one statement that only reads
@@ -76,10 +77,10 @@ export function tableTabExport(
 }
 
 export function queryFullExport(
-  { truncated, sql = '', boundSql = sql }: QueryResult,
+  { truncated, sql = '', boundSql = sql, secretValues = {} }: QueryResult,
   engine?: string,
 ): FullExportSource | undefined {
-  const statement = boundSql.trim()
+  const statement = inlineVariables(boundSql, secretValues, engine).trim()
   if (!truncated || !isSingleSqlStatement(statement, engine)) return undefined
   const writes = looksLikeWriteSql(statement, engine) || hasSideEffectCall(statement, engine)
   return writes ? undefined : { sql: statement, label: 'Full result' }

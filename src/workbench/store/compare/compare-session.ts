@@ -1,6 +1,7 @@
 // One comparison as its tab holds it: where the rows of both sides come from, and what came of laying them side
 // by side.
 
+import type { VariableValues } from '../../../shared/settings/variable-values'
 import {
   DEFAULT_COMPARE_OPTIONS,
   DIFF_ONLY,
@@ -18,7 +19,8 @@ export interface CompareSide {
   readonly origin: 'tab' | 'query' | null
   readonly connectionId: string | null // null: the open connection
   readonly connectionName: string
-  readonly sql: string
+  readonly sql: string // without secrets: their variables stay in it
+  readonly secretValues?: VariableValues | undefined // of those variables; never stored
   readonly tabTitle?: string | undefined
   readonly capturedAt: number | null
   readonly source: CompareSource | null
@@ -55,6 +57,7 @@ export type CompareSeed =
       readonly connectionId: string | null
       readonly connectionName?: string | undefined // for a connection that no longer exists
       readonly sql: string
+      readonly secretValues?: VariableValues | undefined
       readonly tabTitle?: string | undefined
     }
 

@@ -21,6 +21,7 @@ export function sideFromTab(session: Session, tab: WorkbenchTab): CompareSide | 
     origin: 'tab',
     connectionId,
     sql,
+    secretValues: result.secretValues,
     tabTitle: tab.title,
     connectionName: connectionNameOf(session, connectionId),
     capturedAt: lifecycle.phase === 'succeeded' ? lifecycle.since : Date.now(),
@@ -31,7 +32,7 @@ export function sideFromTab(session: Session, tab: WorkbenchTab): CompareSide | 
   }
 }
 
-/** The SQL of the tab as it ran, with the values of its variables written in. Empty when nothing ran. */
+/** The SQL of the tab as it ran, with the values of its variables, except secrets. Empty when nothing ran. */
 export function statementOf({ queryResult, queryErrorSql }: WorkbenchTab): string {
   return (queryResult?.boundSql ?? queryResult?.sql ?? queryErrorSql ?? '').trim()
 }

@@ -3,10 +3,14 @@
 
 import type { CompareRunRequest } from '../../../shared/jobs/compare'
 import type { QueryResult } from '../../../shared/results/query-result'
+import { isSecretVariable, type SavedVariableValue } from '../../../shared/settings/variable-values'
 import { ipc } from '../../base/ipc'
 import { useSession } from '../use-session'
+import { inlineVariables } from '../variables/bind-variables'
+import { listVariables } from '../variables/find-variables'
 import { secretsAmong } from '../variables/variable-value'
 import { MAX_COMPARE_ROWS } from './compare-records'
+import type { CompareSide } from './compare-session'
 
 interface SideRun {
   readonly rows: Promise<QueryResult>
@@ -14,28 +18,52 @@ interface SideRun {
   abort(): void
 }
 
-/** The statement comes from a tab, with the values of its variables, and no record may hold the secret ones. */
-function secretsIn(sql: string): Pick<CompareRunRequest, 'secrets'> {
-  const found = useSession.getState().tabs.flatMap(({ queryVars = {} }) => {
-    const secrets = Object.entries(secretsAmong(Object.keys(queryVars), queryVars) ?? {})
-    return secrets.filter(([, value]) => sql.includes(value))
-  })
-  return found.length > 0 ? { secrets: Object.fromEntries(found) } : {}
+type SideQuery = Pick<CompareSide, 'sql' | 'secretValues'>
+
+/**
+ * Writes the secrets into the statement, and names them for the records that may not hold them. A saved comparison
+ * has none, and takes them from the open tabs.
+ */
+function withSecrets(
+  connectionId: string | null,
+  { sql, secretValues }: SideQuery,
+): Pick<CompareRunRequest, 'sql' | 'secrets'> {
+  const { activeConfig, savedConnections, tabs } = useSession.getState()
+  const connection = savedConnections.find(({ id }) => id === connectionId) ?? activeConfig
+  const names = listVariables(sql, connection?.engine).filter(isSecretVariable)
+  if (names.length === 0) return { sql }
+  const valueOf = (name: string) => {
+    const typed = tabs.flatMap(({ queryVars }) => queryVars?.[name] ?? [])
+    const isClear = typed.every(({ value }) => value === typed[0]?.value)
+    return secretValues?.[name] ?? (isClear ? typed[0] : undefined)
+  }
+  const values: Record<string, SavedVariableValue> = {}
+  for (const name of names) {
+    const value = valueOf(name)
+    if (!value) {
+      throw new Error(`Fill in :${name} in one query tab, then run this again. It is not saved.`)
+    }
+    values[name] = value
+  }
+  const secrets = secretsAmong(names, values)
+  const filled = inlineVariables(sql, values, connection?.engine)
+  return { sql: filled, ...(secrets && { secrets }) }
 }
 
 let lastOnOpenConnection: Promise<unknown> = Promise.resolve()
 
-export function runSide(connectionId: string | null, sql: string, runId: string): SideRun {
+export function runSide(connectionId: string | null, query: SideQuery, runId: string): SideRun {
   const openId = useSession.getState().activeConfig?.id
   const isOpen = connectionId === null || connectionId === openId
   let state: 'waiting' | 'sent' | 'over' = 'waiting'
 
   async function read(): Promise<QueryResult> {
     if (state === 'over') throw new Error('Stopped before the statement ran.')
+    const statement = withSecrets(connectionId, query)
     state = 'sent'
     try {
-      const request = { connectionId, sql, maxRows: MAX_COMPARE_ROWS, runId }
-      return await ipc.compare.run({ ...request, ...secretsIn(sql) })
+      const request = { connectionId, ...statement, maxRows: MAX_COMPARE_ROWS, runId }
+      return await ipc.compare.run(request)
     } finally {
       state = 'over'
     }

@@ -76,7 +76,7 @@ export const useCompare = create<CompareStore>()((set, get) => {
   function runQuery(
     tabId: string,
     side: SideName,
-    { sql, tabTitle, ...seed }: CompareSeed & { kind: 'query' },
+    { sql, secretValues, tabTitle, ...seed }: CompareSeed & { kind: 'query' },
   ): void {
     stopRun(tabId, side)
     const session = useSession.getState()
@@ -89,6 +89,7 @@ export const useCompare = create<CompareStore>()((set, get) => {
       origin: 'query',
       connectionId,
       sql,
+      secretValues,
       tabTitle,
       runId,
       connectionName: connectionNameOf(session, connectionId, seed.connectionName),
@@ -96,7 +97,7 @@ export const useCompare = create<CompareStore>()((set, get) => {
       primaryKeys: primaryKeysFor(session, sql, connectionId),
     }
     patch(tabId, { [side]: loading })
-    const { rows, abort } = runSide(connectionId, sql, runId)
+    const { rows, abort } = runSide(connectionId, { sql, secretValues }, runId)
     runs.set(`${tabId} ${side}`, abort)
     const settle = (end: Partial<CompareSide>) => {
       if (runs.get(`${tabId} ${side}`) !== abort) return

@@ -105,7 +105,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     if (tab.varsAskedFor) patchTabById(set, tab.id, { varsAskedFor: undefined })
     const sql = inlineVariables(target.sql, values, engine)
     if (options.sql === undefined) {
-      const lost = engine === 'sqlite' ? await lostBy(tab, sql) : []
+      const lost = engine === 'sqlite' ? await lostBy(tab, target, sql) : []
       if (!lost || !mayRunAtOnce(tab, target, sql, lost)) return
     }
     if (get().safeRun) set({ safeRun: null })
@@ -120,7 +120,11 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
    * The rows that SQLite changes along with the tables that a script drops or empties. Undefined if they cannot be read, or if
    * the user went on meanwhile: then nothing runs.
    */
-  async function lostBy(tab: WorkbenchTab, sql: string): Promise<LostReferences[] | undefined> {
+  async function lostBy(
+    tab: WorkbenchTab,
+    target: RunTarget,
+    sql: string,
+  ): Promise<LostReferences[] | undefined> {
     const { activeConfig, txnState } = get()
     const cleared = clearedTables(sql, { isInTransaction: txnState !== 'none' })
     if (cleared.dropped.length + cleared.emptied.length === 0) return []
@@ -129,7 +133,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     const isSame = now?.id === tab.id && now.queryGeneration === tab.queryGeneration
     if (!isSame || get().activeConfig !== activeConfig) return undefined
     if (typeof lost !== 'string') return lost
-    showRefusal(tab, sql, `${CANNOT_TELL_LOST_ROWS} ${lost}`)
+    showRefusal(tab, target.sql, `${CANNOT_TELL_LOST_ROWS} ${lost}`)
     return undefined
   }
 

@@ -10,7 +10,9 @@ import { alteredTables } from '../../../shared/sql/altered-tables'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import type { StatementRange } from '../../../shared/sql/split-statements'
 import { leadingKeyword } from '../../../shared/sql/sql-skeleton'
-import { inlineVariables } from '../variables/bind-variables'
+import { isSecretVariable } from '../../../shared/settings/variable-values'
+import { inlineAllButSecrets } from '../variables/bind-variables'
+import { listVariables } from '../variables/find-variables'
 import type { VariableValues } from '../variables/variable-value'
 import { errorText } from '../../../shared/errors/error-text'
 import { noticesOf } from '../../../shared/errors/failure-notices'
@@ -146,8 +148,15 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
     index: number,
   ): void {
     const notices = allNotices(result.notices, index)
-    const boundSql = inlineVariables(text, values, engine)
-    const source = { sql: text, ...(boundSql !== text && { boundSql }) }
+    const boundSql = inlineAllButSecrets(text, values, engine)
+    const secrets = listVariables(text, engine).filter(isSecretVariable)
+    const source = {
+      sql: text,
+      ...(boundSql !== text && { boundSql }),
+      ...(secrets.length > 0 && {
+        secretValues: Object.fromEntries(secrets.map((name) => [name, values[name]!])),
+      }),
+    }
     results.push({ ...result, ...source, ...(notices.length > 0 && { notices }) })
     const { command } = result
     for (const next of further) results.push({ ...next, ...source, command, durationMs: 0 })

@@ -2,7 +2,7 @@
 // SQL, or written into the text where the server or the user has to read the statement as a whole.
 
 import { dialectFor } from '../../../shared/engines/sql-dialect'
-import type { SavedVariableValue } from '../../../shared/settings/variable-values'
+import { isSecretVariable, type SavedVariableValue } from '../../../shared/settings/variable-values'
 import { findVariables, hasPositionalParams, listVariables } from './find-variables'
 import { validateVariableValue, type VariableValues } from './variable-value'
 
@@ -80,6 +80,18 @@ export function inlineVariables(
 ): string {
   if (variableProblem(sql, values, engine)) return sql
   return bindVariables(sql, values, engine, () => true).sql
+}
+
+/** The text as it may be stored and shown: with every value written in, except that secrets stay variables. */
+export function inlineAllButSecrets(
+  sql: string,
+  values: VariableValues,
+  engine?: string | null,
+): string {
+  const shown = Object.entries(values).map(([name, value]): [string, SavedVariableValue] => {
+    return [name, isSecretVariable(name) ? { mode: 'raw', value: `:${name}` } : value]
+  })
+  return inlineVariables(sql, Object.fromEntries(shown), engine)
 }
 
 /** Whether the value is a number behind LIMIT or OFFSET, where most engines take nothing but bare digits. */

@@ -1,8 +1,12 @@
 // What may stand in the field of a query variable, and how it reaches the server.
 
-import { isSecretVariable, type SavedVariableValue } from '../../../shared/settings/variable-values'
+import {
+  isSecretVariable,
+  type SavedVariableValue,
+  type VariableValues,
+} from '../../../shared/settings/variable-values'
 
-export type VariableValues = Readonly<Record<string, SavedVariableValue>>
+export type { VariableValues }
 
 export const EMPTY_VARIABLE_VALUE: SavedVariableValue = { mode: 'text', value: '' }
 

@@ -17,8 +17,11 @@ test('secrets, blanks and NULL are not remembered', () => {
     id: text('a'),
     user_password: text('hunter2'),
     apiKey: text('sk-1'),
+    db_pwd: text('hunter2'),
+    privateKey: text('MIIE'),
     blank: text(' '),
     nothing: { mode: 'null' as const, value: 'x' },
   }
   expect(rememberVariableValues(history, values)).toBe(history)
+  expect(rememberVariableValues({ ...history, db_pwd: ['hunter2'] }, values)).toEqual(history)
 })

@@ -2,6 +2,7 @@
 // the next run.
 
 import { z } from 'zod'
+import { namesSecret } from '../masking/sensitive-name'
 
 export const SavedVariableValue = z.object({
   mode: z.enum(['text', 'number', 'date', 'boolean', 'null', 'raw']), // raw is pasted in as SQL
@@ -21,7 +22,7 @@ const REMEMBERED_VALUES = 8
  * Whether a variable's name suggests a secret. Its values are not remembered, as the settings are stored in the clear.
  */
 export function isSecretVariable(name: string): boolean {
-  return /password|secret|token|api_?key/i.test(name)
+  return /password|secret|token|api_?key/i.test(name) || namesSecret(name)
 }
 
 // The history after a run with these values: the same object when nothing changed, so that the caller
@@ -40,5 +41,8 @@ export function rememberVariableValues(
       changed[name] = after
     }
   }
-  return Object.keys(changed).length === 0 ? history : { ...history, ...changed }
+  // Earlier versions took fewer names for those of secrets.
+  const kept = Object.entries(history).filter(([name]) => !isSecretVariable(name))
+  const isSame = Object.keys(changed).length === 0 && kept.length === Object.keys(history).length
+  return isSame ? history : { ...Object.fromEntries(kept), ...changed }
 }

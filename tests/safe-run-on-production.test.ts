@@ -67,6 +67,26 @@ test('an UPDATE is asked about, shown, and seen by others only after the commit'
   expect(await stored()).toBe(1)
 })
 
+test('an audience reads no secret in the question and in the review', async () => {
+  const { page } = app
+  await page.keyboard.press('Control+Shift+m') // presentation mode
+  await run('UPDATE stock SET n = length(:api_token)')
+  await page.getByRole('alert').getByText('Fill in :api_token first').waitFor()
+  await page.getByLabel(':api_token', { exact: true }).fill('hunter2')
+  await page.keyboard.press('Enter')
+  const question = page.getByLabel('What would run')
+  expect(await question.textContent()).toBe('UPDATE stock SET n = length(:api_token)')
+  await page.getByRole('button', { name: 'Run anyway' }).click()
+  await review().getByText('row will be updated').waitFor()
+  expect(await review().innerHTML()).toContain(':api_token')
+  expect(await review().innerHTML()).not.toContain('hunter2')
+  await page.keyboard.press('Control+Shift+m')
+  await expect.poll(() => review().innerHTML()).toContain('hunter2')
+  await commit().click()
+  await review().getByText('Committed 1 row.').waitFor()
+  expect(await stored()).toBe(7)
+})
+
 test('a commit whose answer is lost is not said to have saved nothing', async () => {
   await run()
   relay.loseNextCommit()

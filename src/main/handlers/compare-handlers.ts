@@ -6,9 +6,9 @@ import { isSqlEngine } from '../../shared/engines/engine-caps'
 import { errorWithCode } from '../../shared/errors/error-code'
 import { CompareRunRequest } from '../../shared/jobs/compare'
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
+import { secretHider } from '../../shared/redaction/secret-hider'
 import type { AppContext } from '../app-context'
 import type { Handlers } from './register-handlers'
-import { secretHider } from './run-recorded'
 import { validated } from './validated'
 
 const MOST_ROWS = 200_000

@@ -6,6 +6,7 @@ import type { AuditSource } from '../../shared/audit/audit-log'
 import { dialectFor } from '../../shared/engines/sql-dialect'
 import { translatePlaceholders } from '../../shared/engines/translate-placeholders'
 import { errorText } from '../../shared/errors/error-text'
+import { secretHider } from '../../shared/redaction/secret-hider'
 import type { QueryResultInTransit } from '../../shared/results/packed-rows'
 import { sqlReading } from '../../shared/sql/sql-reading'
 import type { AppContext } from '../app-context'
@@ -93,18 +94,3 @@ function asItRan(
     return hide(sql) // it has more placeholders than values, and the server says so
   }
 }
-
-/** Puts the variables back into a text in place of their secret values. */
-export function secretHider(
-  secrets: Secrets = {},
-  engine: string | undefined,
-): (text: string) => string {
-  const { quoteText } = dialectFor(engine)
-  return (text) =>
-    Object.entries(secrets).reduce((hidden, [name, secret]) => {
-      const named = hidden.replaceAll(quoteText(secret), () => `:${name}`)
-      return secret.length < SHORTEST_SECRET ? named : named.replaceAll(secret, () => `:${name}`)
-    }, text)
-}
-
-const SHORTEST_SECRET = 4 // without quotes, a shorter one would be found in every other word

@@ -8,11 +8,11 @@ import {
   SafeRunStartRequest,
   SafeRunUndoRequest,
 } from '../../shared/safe-run/safe-run-records'
+import { secretHider } from '../../shared/redaction/secret-hider'
 import type { AppContext } from '../app-context'
 import type { StatementOrigin } from '../session/statement-origin'
 import { historySql, recordOfReport, type SafeRunRecord } from '../store/safe-run-record'
 import type { Handlers } from './register-handlers'
-import { secretHider } from './run-recorded'
 import { validated } from './validated'
 
 interface PendingRun {

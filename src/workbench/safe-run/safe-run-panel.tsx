@@ -1,9 +1,10 @@
 import { TriangleAlert } from 'lucide-react'
-import { useEffect, useRef } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
 import { planSafeRunScript } from '../../shared/sql/plan-safe-run-script'
 import { MigrationCheckPanel } from '../editor/migrations/migration-check-panel'
 import { NoticeList } from '../results/notice-list'
 import { useShownError } from '../store/presentation/use-shown-error'
+import { useShownSecrets } from '../store/presentation/use-shown-secrets'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { Spinner } from '../ui/spinner'
@@ -16,7 +17,7 @@ import { StatementReview } from './statement-review'
 
 /** Shows a Safe Run in place of the tab's results, from its start until the user has seen the outcome. */
 export function SafeRunPanel() {
-  const run = useSession((session) => session.safeRun)
+  const run = useShownRun()
   useRollBackInTime(run)
   if (!run) return null
   const { phase, report, error } = run
@@ -39,6 +40,27 @@ export function SafeRunPanel() {
       )}
     </section>
   )
+}
+
+function useShownRun(): SafeRunState | null {
+  const run = useSession((session) => session.safeRun)
+  const shown = useShownSecrets(run?.tabId)
+  return useMemo(() => {
+    if (!run || shown === String) return run
+    const { sql, report, error } = run
+    const withShown = <Part extends { statement: string }>(part: Part): Part => {
+      return { ...part, statement: shown(part.statement) }
+    }
+    const steps = report?.steps?.map((step) => {
+      return { ...withShown(step), error: step.error && shown(step.error) }
+    })
+    return {
+      ...run,
+      sql: shown(sql),
+      error: error && shown(error),
+      report: report && { ...withShown(report), ...(steps && { steps }) },
+    }
+  }, [run, shown])
 }
 
 /** Rolls the run back when its time is over. This is tried once for each run: if it is refused, the user decides. */

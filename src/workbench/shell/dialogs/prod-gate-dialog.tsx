@@ -6,6 +6,7 @@ import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
 import { planSafeRunScript } from '../../../shared/sql/plan-safe-run-script'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { useActiveConnectionLabel } from '../../store/presentation/connection-label'
+import { useShownSecrets } from '../../store/presentation/use-shown-secrets'
 import {
   clickhouseMutation,
   CLICKHOUSE_MUTATION_WARNING,
@@ -35,7 +36,8 @@ function GateQuestion({ gate, open }: { gate: ProdGate; open: boolean }) {
   const cancel = useSession((session) => session.cancelProdGate)
   const isCommit = gate.kind === 'commitEdits'
   const isProd = gate.reason === 'prod'
-  const planned = gate.safe ? planSafeRunScript(gate.sql) : undefined
+  const sql = useShownSecrets(gate.tabId)(gate.sql)
+  const planned = gate.safe ? planSafeRunScript(sql) : undefined
   const statements = planned?.ok ? planned.statements : []
   const isScript = statements.length > 1
   const { lostReferences } = gate
@@ -55,9 +57,9 @@ function GateQuestion({ gate, open }: { gate: ProdGate; open: boolean }) {
           <StatementList statements={statements} />
         ) : (
           !isCommit &&
-          gate.sql.trim() !== '' && (
+          sql.trim() !== '' && (
             <>
-              <StatementText sql={gate.sql} />
+              <StatementText sql={sql} />
               {lostReferences && (
                 <LostRows
                   lostReferences={lostReferences}

@@ -354,7 +354,11 @@ export class DatabaseSession implements RecoverableSession {
     engine: ConnectionEngine,
     { withRole }: { withRole: boolean },
   ): Promise<void> {
-    const settings = (this.#settings = new SessionSettings(engine, before))
+    const settings = (this.#settings = new SessionSettings(
+      engine,
+      before,
+      this.#retained?.config.database,
+    ))
     const set = before?.lasting.filter(({ isOfPage }) => withRole || !isOfPage) ?? []
     try {
       const lacking: SessionSetting[] = []

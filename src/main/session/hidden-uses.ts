@@ -6,9 +6,9 @@ import { errorInfoOf } from '../../shared/errors/error-info'
 import { isServerAnswer } from '../../shared/errors/server-answer'
 import type { Row } from '../../shared/results/query-result'
 import { heldInSession, usesHeld } from '../../shared/sql/held-in-session'
-import { sessionValues } from '../../shared/sql/session-values'
+import { sessionValues, withNamesInBackquotes } from '../../shared/sql/session-values'
 import { logger } from '../log/logger'
-import { HELD, namesWord, variableName, type Route } from './session-settings'
+import { HELD, namesRoute, variableName, type Route } from './session-settings'
 
 /** Runs a read of our own in the user's session. */
 export type Ask = (sql: string, params?: unknown[]) => Promise<readonly Row[]>
@@ -18,6 +18,8 @@ export interface Routine {
   readonly name: string
   readonly body: string
   readonly kind: 'routine' | 'trigger' | 'view'
+  /** Where MySQL looks for a table that the body names without one. */
+  readonly database?: string | undefined
 }
 
 /** Returns the routines, triggers and views whose text holds one of the names. Undefined when the server did not say. */
@@ -39,10 +41,11 @@ export function routinesLike(
 ): Promise<Routine[] | undefined> {
   const sql =
     engine === 'mysql'
-      ? `SELECT routine_name, routine_definition, 'routine' FROM information_schema.routines
+      ? `SELECT routine_name, routine_definition, 'routine', routine_schema FROM information_schema.routines
          WHERE routine_schema NOT IN (${SYSTEM_SCHEMAS}) AND LOWER(routine_definition) REGEXP $1
-         UNION ALL SELECT event_object_table, action_statement, 'trigger' FROM information_schema.triggers
-         WHERE trigger_schema = DATABASE() AND LOWER(action_statement) REGEXP $1`
+         UNION ALL SELECT event_object_table, action_statement, 'trigger', trigger_schema
+         FROM information_schema.triggers
+         WHERE trigger_schema NOT IN (${SYSTEM_SCHEMAS}) AND LOWER(action_statement) REGEXP $1`
       : `${FUNCTIONS} WHERE body ~* $1`
   return readRoutines(sql, [pattern], ask)
 }
@@ -53,13 +56,26 @@ async function readRoutines(
   ask: Ask,
 ): Promise<Routine[] | undefined> {
   const rows = await askAgain(sql, params, ask)
-  return rows?.map(([name, body, kind]) => ({
+  return rows?.map(([name, body, kind, database]) => ({
     name: String(name).toLowerCase(),
-    body: String(body)
-      .toLowerCase()
-      .replace(/@([`'"])([\w.$]+)\1/g, '@$2'), // one spelling for each variable
+    // One spelling for each variable.
+    body: withNamesInBackquotes(String(body).toLowerCase()).replace(PLAIN_IN_BACKQUOTES, '@$1'),
     kind: kind as Routine['kind'],
+    database: typeof database === 'string' ? database.toLowerCase() : undefined,
   }))
+}
+
+const PLAIN_IN_BACKQUOTES = /@`([\w.$\u0080-\uffff]+)`/g
+
+/** Returns a variable as the body of a `Routine` has it. */
+export function inBody(variable: string): string {
+  const quoted = `@\`${variable.slice(1)}\``
+  return quoted.replace(PLAIN_IN_BACKQUOTES, '@$1')
+}
+
+/** Returns how the text of a routine may begin to name a variable. */
+export function spellingsOf(variable: string): string[] {
+  return ['', '`', "'", '"'].map((quote) => `@${quote}${variable.slice(1)}`)
 }
 
 const SYSTEM_SCHEMAS = `'sys', 'mysql', 'information_schema', 'performance_schema'`
@@ -68,12 +84,9 @@ function inMysql(places: readonly string[]): string {
   const find = (table: string, name: string, body: string) => {
     const kind = table.slice(0, -1)
     const named = places.map((place) => `LOCATE(${place}, LOWER(${body})) > 0`).join(' OR ')
-    // Of the other databases only the routines, since an old server opens every table for the rest.
-    const where =
-      kind === 'routine'
-        ? `routine_schema NOT IN (${SYSTEM_SCHEMAS})`
-        : `${kind === 'view' ? 'table' : kind}_schema = DATABASE()`
-    return `SELECT ${name}, ${body}, '${kind}' FROM information_schema.${table} WHERE ${where} AND (${named})`
+    const schema = `${kind === 'view' ? 'table' : kind}_schema`
+    return `SELECT ${name}, ${body}, '${kind}', ${schema} FROM information_schema.${table}
+      WHERE ${schema} NOT IN (${SYSTEM_SCHEMAS}) AND (${named})`
   }
   return [
     find('triggers', 'event_object_table', 'action_statement'),
@@ -114,11 +127,14 @@ function inPostgres(places: readonly string[]): string {
     WHERE used.name IN (${places.join()}) AND relnamespace <> '11'`
 }
 
-/** How one statement of a routine deals with something that the user had set. Both are asked in small letters. */
+/**
+ * How one statement of a routine deals with something that the user had set. Both are asked in small letters, with the
+ * database of the routine.
+ */
 export interface Dealing {
-  readonly reads: (statement: string) => boolean
+  readonly reads: (statement: string, database?: string) => boolean
   /** So that what comes later finds this routine's own. */
-  readonly sets: (statement: string) => boolean
+  readonly sets: (statement: string, database?: string) => boolean
 }
 
 export function dealingWith(name: string, engine: ConnectionEngine): Dealing {
@@ -132,29 +148,34 @@ export function dealingWith(name: string, engine: ConnectionEngine): Dealing {
   }
   const held = name.slice(HELD.length).toLowerCase()
   return {
-    reads: (statement) => {
+    reads: (statement, database) => {
       if (/^drop\b/.test(statement)) return false // so that it can be made anew
       const texts = /\b(?:execute|prepare)\b/.test(statement) ? statement.matchAll(TEXT) : []
       return [statement, ...[...texts].map(([, text]) => text!)].some((sql) =>
-        usesHeld(held, sql, engine),
+        usesHeld(held, sql, engine, database),
       )
     },
-    sets: (statement) =>
-      heldInSession(statement, engine).some((one) => one.name === held && !one.isReleased),
+    sets: (statement, database) =>
+      heldInSession(statement, engine, database).some(
+        (one) => one.name === held && !one.isReleased,
+      ),
   }
 }
 
 const TEXT = /'((?:[^']|'')*)'/g
 
 /** Whether a routine may read something as the user left it. What is set in one branch may not be in the others. */
-export function readsFirst(body: string, { reads, sets }: Dealing): boolean {
+export function readsFirst(
+  { body, database }: Pick<Routine, 'body' | 'database'>,
+  { reads, sets }: Dealing,
+): boolean {
   let depth = 0
   let isSet = false
   for (const part of stepsOf(body)) {
     if (/^(?:end|else)/.test(part) && STEP.test(part)) isSet = false
     if (STEP.test(part)) depth += /^end/.test(part) ? -1 : OPENS.test(part) ? 1 : 0
-    else if (!isSet && reads(part)) return true
-    else if (sets(part)) {
+    else if (!isSet && reads(part, database)) return true
+    else if (sets(part, database)) {
       if (depth <= 0) return false
       isSet = true
     }
@@ -184,29 +205,32 @@ export async function routesTo(
   sets: Dealing['sets'] = () => false,
 ): Promise<Route[] | undefined> {
   const found = new Map<string, Route>()
+  const keyOf = ({ name, database = '' }: Pick<Route, 'name' | 'database'>) => `${database}.${name}`
   const add = (routes: readonly Route[]) => {
-    const added = routes.filter(({ name, onChange }) => {
-      const known = found.get(name)
+    const added = routes.filter(({ name, onChange, database }) => {
+      const known = found.get(keyOf({ name, database }))
       return !known || (known.onChange && !onChange)
     })
-    for (const route of added) found.set(route.name, route)
+    for (const route of added) found.set(keyOf(route), route)
     return added
   }
-  let added = add(routines.map(({ name, kind }) => ({ name, onChange: kind === 'trigger' })))
+  let added = add(
+    routines.map(({ name, kind, database }) => ({ name, onChange: kind === 'trigger', database })),
+  )
   while (added.length > 0) {
     const callers = await routinesThatName([...new Set(added.map(({ name }) => name))], engine, ask)
     if (!callers) return undefined
     added = add(
-      callers.flatMap(({ name, body, kind }) =>
+      callers.flatMap(({ name, body, kind, database }) =>
         added
           .filter((called) => {
             const reads = (text: string) =>
-              namesWord(called.name, text) &&
+              namesRoute(called, text, database) &&
               (!called.onChange || kind === 'view' || CHANGES.test(text))
-            return readsFirst(body, { reads, sets })
+            return readsFirst({ body, database }, { reads, sets })
           })
           .map(({ onChange }) => {
-            return { name, onChange: kind === 'trigger' || (kind === 'view' && onChange) }
+            return { name, onChange: kind === 'trigger' || (kind === 'view' && onChange), database }
           }),
       ),
     )

@@ -9,15 +9,24 @@ import { sessionValues } from '../../shared/sql/session-values'
 import type { SentRequest } from './database-session'
 import {
   dealingWith,
+  inBody,
   readsFirst,
   routesTo,
   routinesLike,
   routinesThatName,
+  spellingsOf,
   stepsOf,
   type Ask,
   type Dealing,
+  type Routine,
 } from './hidden-uses'
-import { HELD, variableName, type SessionSetting, type SessionSettings } from './session-settings'
+import {
+  HELD,
+  variableName,
+  type HiddenRead,
+  type SessionSetting,
+  type SessionSettings,
+} from './session-settings'
 import { isLostConnection } from './worker-failure'
 
 /** Thrown instead of running a statement which needs what the new session lacks. */
@@ -68,12 +77,13 @@ export async function noteHiddenUses(
     const [, called] = /^held table (.*)$/s.exec(name) ?? []
     if (!isLacking || called === undefined) continue
     const dealing = dealingWith(name, engine)
-    const routines = await routinesThatName([called.toLowerCase()], engine, ask)
+    const table = engine === 'mysql' ? called.replace(/^.*\./, '') : called
+    const routines = await routinesThatName([table.toLowerCase()], engine, ask)
     // A view has found its tables when it was made.
     const readers = routines?.filter(
-      ({ kind, body }) =>
-        (kind === 'routine' || (engine === 'mysql' && kind === 'trigger')) &&
-        readsFirst(body, dealing),
+      (routine) =>
+        (routine.kind === 'routine' || (engine === 'mysql' && routine.kind === 'trigger')) &&
+        readsFirst(routine, dealing),
     )
     const usedBy = readers && (await routesTo(readers, engine, ask, dealing.sets))
     if (usedBy) settings.noteLacking({ ...setting, usedBy })
@@ -85,13 +95,13 @@ export async function noteHiddenUses(
 async function setByRoutines(calls: SessionSettings['calls'], ask: Ask): Promise<SessionSetting[]> {
   if (calls.size === 0) return []
   const routines = await routinesLike(LEAVES, 'mysql', ask)
-  return (routines ?? []).flatMap(({ name, body }) => {
+  return (routines ?? []).flatMap(({ name, body, database }) => {
     const request = calls.get(name)
     if (!request) return []
     const left = new Set<string>()
     for (const step of stepsOf(body)) {
       for (const variable of sessionValues(step, 'mysql').sets) left.add(variableName(variable))
-      for (const { name: held, isReleased } of heldInSession(step, 'mysql')) {
+      for (const { name: held, isReleased } of heldInSession(step, 'mysql', database)) {
         if (isReleased) left.delete(HELD + held)
         else left.add(HELD + held)
       }
@@ -104,7 +114,7 @@ async function setByRoutines(calls: SessionSettings['calls'], ask: Ask): Promise
 
 /**
  * The same for variables of MySQL, those included that a trigger or a function may have changed after the user had
- * set them, and for LAST_INSERT_ID().
+ * set them, and for what the server itself notes in the session, such as LAST_INSERT_ID().
  */
 async function noteHiddenReads(
   settings: SessionSettings,
@@ -112,44 +122,104 @@ async function noteHiddenReads(
   ask: Ask,
 ): Promise<void> {
   const variables = before.filter(({ name }) => name.startsWith('@'))
-  const names = variables.flatMap(({ name }) => [name, `@\`${name.slice(1)}`, `@'${name.slice(1)}`])
+  const names = variables.flatMap(({ name }) => spellingsOf(name))
   const routines = await routinesThatName(
-    settings.hasWritten ? [...names, 'last_insert_id', 'identity'] : names,
+    [
+      ...names,
+      ...(settings.hasWritten ? ['last_insert_id', 'identity'] : []),
+      ...(settings.isSuccessor ? ['found_rows', 'row_count', 'lastval', 'previous value'] : []),
+    ],
     'mysql',
     ask,
   )
   for (const setting of variables) {
     const { name, isRepeatable, isLacking, mayHaveChanged } = setting
     const dealing = dealingWith(name, 'mysql')
-    const named = routines?.filter(({ body }) => body.includes(name))
+    const spelled = inBody(name)
+    const named = routines?.filter(({ body }) => body.includes(spelled))
     const changes = named?.some(({ body }) => {
-      const [, ...after] = body.split(name)
+      const [, ...after] = body.split(spelled)
       return after.some((text) => /^[`"']?\s*:?=/.test(text)) || /\binto\s[^;]*@/.test(body)
     })
     const isRestored = isRepeatable && !isLacking && !(mayHaveChanged && changes !== false)
-    const uses = named?.filter(({ body }) => readsFirst(body, dealing))
+    const uses = named?.filter((routine) => readsFirst(routine, dealing))
     if (named?.length === 0 || isRestored) continue
     const usedBy = uses && (await routesTo(uses, 'mysql', ask, dealing.sets))
     // When nobody can say which statements use it, the user reads of it before the next one.
     if (usedBy) settings.noteLacking({ ...setting, usedBy })
     else settings.noteLacking({ ...setting, isLacking: false }, true)
   }
-  const readers = routines?.filter(({ body }) => readsFirst(body, LAST_INSERT))
-  if (readers?.length) {
-    const usedBy = await routesTo(readers, 'mysql', ask, LAST_INSERT.sets)
-    settings.noteReadsOfLastInsert(usedBy ?? readers.map(({ name }) => ({ name, onChange: false })))
+  const reads: HiddenRead[] = []
+  for (const { value, isOfLast = false, ...dealing } of [
+    ...NOTED,
+    ...sequencesIn(routines ?? []),
+  ]) {
+    const readers = routines?.filter((routine) => readsFirst(routine, dealing)) ?? []
+    if (readers.length === 0) continue
+    const usedBy = await routesTo(readers, 'mysql', ask, dealing.sets)
+    const direct = readers.map(({ name, database }) => ({ name, onChange: false, database }))
+    reads.push({ value, isOfLast, usedBy: usedBy ?? direct })
   }
+  settings.noteHiddenReads(reads)
 }
 
 const LEAVES = 'set[[:space:]]+@[^@]|@[^@]+:=|into[[:space:]]+@|create[[:space:]]+temporary'
 
-const LAST_INSERT: Dealing = {
-  reads: (statement) =>
-    /\blast_insert_id\s*\(\s*\)|@@(?:session\.|local\.)?(?:identity|last_insert_id)\b/.test(
-      statement,
-    ),
-  sets: (statement) => /^(?:insert|replace)\b/.test(statement), // to which the server gives a newer number
+/** What the server itself notes of the statements in a session. */
+interface Noted extends Dealing {
+  readonly value: string
+  readonly isOfLast?: boolean
 }
+
+const NOTED: readonly Noted[] = [
+  {
+    value: 'last_insert_id()',
+    reads: (statement) =>
+      /\blast_insert_id\s*\(\s*\)|@@(?:session\.|local\.)?(?:identity|last_insert_id)\b/.test(
+        statement,
+      ),
+    sets: (statement) => /^(?:insert|replace)\b/.test(statement), // to which the server gives a newer number
+  },
+  {
+    value: 'found_rows()',
+    isOfLast: true,
+    reads: (statement) => /\bfound_rows\s*\(\s*\)/.test(statement),
+    sets: (statement) => /^(?:\(*\s*select|with|open|call|execute)\b/.test(statement),
+  },
+  {
+    value: 'row_count()',
+    isOfLast: true,
+    reads: (statement) => /\brow_count\s*\(\s*\)/.test(statement),
+    sets: (statement) =>
+      /^(?:\(*\s*select|with|insert|replace|update|delete|load|truncate|create|alter|drop|call|execute)\b/.test(
+        statement,
+      ),
+  },
+]
+
+/** Returns the last numbers of sequences that routines read. */
+function sequencesIn(routines: readonly Routine[]): Noted[] {
+  const found = new Map<string, Noted>()
+  for (const { body, database: home } of routines) {
+    for (const [, called, named] of body.matchAll(LAST_OF_SEQUENCE)) {
+      const inDatabase = (sequence: string, database?: string) => {
+        const name = sequence.replace(/[`\s]/g, '')
+        return name.includes('.') || database === undefined ? name : `${database}.${name}`
+      }
+      const sequence = inDatabase((called ?? named)!, home)
+      const isNamed = (pattern: RegExp) => (statement: string, database?: string) =>
+        [...statement.matchAll(pattern)].some(
+          ([, one, other]) => inDatabase((one ?? other)!, database) === sequence,
+        )
+      const value = `lastval(${sequence.replace(/[^.]+/g, '`$&`')})`
+      found.set(value, { value, reads: isNamed(LAST_OF_SEQUENCE), sets: isNamed(NEXT_OF_SEQUENCE) })
+    }
+  }
+  return [...found.values()]
+}
+
+const LAST_OF_SEQUENCE = /\blastval\s*\(([^()]+)\)|\bprevious\s+value\s+for\s+([^\s,;()]+)/g
+const NEXT_OF_SEQUENCE = /\bnextval\s*\(([^()]+)\)|\bnext\s+value\s+for\s+([^\s,;()]+)/g
 
 /** Notes the routines that have left settings, temporary tables or locks in the session before. */
 export async function noteHiddenSettings(
@@ -217,10 +287,10 @@ async function withoutValue(expressions: readonly string[], ask: Ask): Promise<s
     return value === null || (!isVariable(expression) && Number(value) === 0)
   })
   // Other variables never had a value: nothing but a trigger or a function could have set them.
-  const variables = empty.filter(isVariable).map(variableName)
+  const variables = empty.filter(isVariable).flatMap((value) => spellingsOf(variableName(value)))
   const routines = await routinesThatName(variables, 'mysql', ask)
   const isSetByRoutine = (value: string) =>
-    !routines || routines.some(({ body }) => body.includes(variableName(value)))
+    !routines || routines.some(({ body }) => body.includes(inBody(variableName(value))))
   return empty
     .filter((value) => !isVariable(value) || isSetByRoutine(value))
     .map((value) => (isVariable(value) ? value : value.toUpperCase()))

@@ -258,15 +258,22 @@ test.each(['postgres', 'mysql'])(
 )
 
 describe('MariaDB', () => {
-  const killSession = async () => {
+  let shop: string
+  const connectToMariaDb = () =>
+    session.serializeSessionChange(() => session.establishSession(mysqlConfig(shop)))
+  const loseSession = async () => {
     const [[id] = []] = await run('SELECT connection_id()')
     await runOnMariaDb(undefined, `KILL ${String(id)}`)
     await expect.poll(() => session.isLost()).toBe(true)
+    await session.recoverFromLoss()
+  }
+  const killSession = async () => {
+    await loseSession()
     await run('SELECT 1') // reconnects without a word
   }
   beforeAll(async () => {
-    const config = mysqlConfig(await createMariaDbDatabase())
-    await session.serializeSessionChange(() => session.establishSession(config))
+    shop = await createMariaDbDatabase()
+    await connectToMariaDb()
     await run('CREATE TABLE acc (id int AUTO_INCREMENT PRIMARY KEY, price int)')
     await run('INSERT INTO acc (price) VALUES (7)')
     await run('CREATE SEQUENCE numbers')
@@ -365,6 +372,56 @@ describe('MariaDB', () => {
     await run('CALL logs_in()')
     await run('INSERT INTO audit VALUES (1)')
     await expect(run('SELECT * FROM audit')).resolves.toEqual([[7]])
+  })
+
+  test('what lies in another database is missed there, and not taken for what this one has', async () => {
+    const other = await createMariaDbDatabase()
+    for (const sql of [
+      'CREATE TABLE sold (price int)',
+      `CREATE TABLE ${other}.sold (price int)`,
+      `CREATE TRIGGER ${other}.sells BEFORE INSERT ON ${other}.sold FOR EACH ROW SET NEW.price = @rate`,
+      `CREATE VIEW all_sold AS SELECT * FROM ${other}.sold`,
+      `CREATE TABLE ${other}.parts AS SELECT 1 AS id`,
+      'CREATE TABLE parts AS SELECT 1 AS id',
+      `CREATE PROCEDURE ${other}.clears() DELETE FROM parts`,
+      `CREATE TEMPORARY TABLE ${other}.parts AS SELECT 2 AS id`,
+      'SELECT max(price) INTO @rate FROM acc',
+    ]) {
+      await run(sql)
+    }
+    await killSession()
+    for (const sql of [
+      `DELETE FROM ${other}.parts`,
+      `CALL ${other}.clears()`,
+      `INSERT INTO ${other}.sold VALUES (1)`,
+      'INSERT INTO all_sold VALUES (1)',
+    ]) {
+      await expect(run(sql), sql).rejects.toThrow('lacks what this statement uses')
+    }
+    await run('INSERT INTO sold VALUES (1)')
+    await run('DELETE FROM parts')
+    await run(`USE ${other}`)
+    await expect(run('DELETE FROM parts')).rejects.toThrow('CREATE TEMPORARY TABLE')
+    await run('CREATE TEMPORARY TABLE parts (id int)')
+    await run(`DELETE FROM ${other}.parts`)
+    await connectToMariaDb()
+  })
+
+  // What is read, after which statement, and what the refusal names.
+  test.each([
+    ['FOUND_ROWS()', 'SELECT * FROM acc', 'FOUND_ROWS()'],
+    ['ROW_COUNT()', 'UPDATE acc SET price = price + 1', 'ROW_COUNT()'],
+    ['LASTVAL(numbers)', 'SELECT NEXTVAL(numbers)', 'LASTVAL'],
+    ["@'a b'", 'SELECT max(price) INTO @`a b` FROM acc', 'INTO @`a b`'],
+  ])('a routine that reads %s is not run without it', async (value, set, named) => {
+    await run('CREATE OR REPLACE TABLE noted (value int)')
+    await run(`CREATE OR REPLACE PROCEDURE notes() INSERT INTO noted VALUES (${value})`)
+    await run(set)
+    await loseSession()
+    for (const _ of ['once', 'and again']) await expect(run('CALL notes()')).rejects.toThrow(named)
+    await run(set)
+    await run('CALL notes()')
+    await expect(run('SELECT value > 0 FROM noted')).resolves.toEqual([[1]])
   })
 
   test('a transaction that was prepared is not called rolled back', async () => {

@@ -55,6 +55,16 @@ export interface SessionSetting {
 export interface Route {
   readonly name: string
   readonly onChange: boolean
+  /** Where MySQL has it. Another database may have one of the same name. */
+  readonly database?: string | undefined
+}
+
+/** What routines read of the session, as the server can be asked for it. */
+export interface HiddenRead {
+  readonly value: string
+  readonly usedBy: readonly Route[]
+  /** Whether only the user's last statement can tell it. */
+  readonly isOfLast: boolean
 }
 
 export interface Lacking {
@@ -80,7 +90,7 @@ export class SessionSettings {
   readonly #calls = new Map<string, SessionSetting['request']>()
   #hasRun = false // a statement of the user
   #hasWritten = false // so that the server may have numbered a row
-  #readsOfLastInsert: readonly Route[] = []
+  #hiddenReads: readonly HiddenRead[] = []
   #hasCounted = false // one after which the functions that count rows answer for this session
   readonly #isSuccessor: boolean
 
@@ -88,6 +98,7 @@ export class SessionSettings {
   constructor(
     private readonly engine: ConnectionEngine,
     before?: SessionSettings,
+    private readonly firstDatabase?: string,
   ) {
     this.#isSuccessor =
       before !== undefined && (before.#isSuccessor || before.#hasRun || before.#lasting.length > 0)
@@ -98,9 +109,22 @@ export class SessionSettings {
     return this.#hasWritten
   }
 
-  /** Notes the routines, and the tables with triggers, that read LAST_INSERT_ID() before they add a row of their own. */
-  noteReadsOfLastInsert(usedBy: readonly Route[]): void {
-    this.#readsOfLastInsert = usedBy
+  /** Whether it took the place of a session in which the user had run something. */
+  get isSuccessor(): boolean {
+    return this.#isSuccessor
+  }
+
+  /** Notes which routines, and tables with triggers, read what the session knows of statements before them. */
+  noteHiddenReads(reads: readonly HiddenRead[]): void {
+    this.#hiddenReads = reads
+  }
+
+  /** The database in use, where the engine is MySQL. */
+  get #database(): string | undefined {
+    const use = this.#lasting.find(({ name, isLacking }) => name === 'use' && !isLacking)
+    const [, name] =
+      /^use (.*?) ?;?$/.exec(runSkeletonWithNames(use?.request.sql ?? '', 'mysql')) ?? []
+    return name?.replace(/[`"]/g, '') ?? (this.firstDatabase || undefined)
   }
 
   /** The settings that outlive the transaction that is open now. */
@@ -137,27 +161,35 @@ export class SessionSettings {
     const values = texts.map((sql) => sessionValues(sql, engine))
     const used = values.flatMap(({ uses }) => uses)
     const running = texts.filter((sql) => !RUNS_NO_ROUTINE.test(sqlSkeleton(sql, engine)))
+    const database = this.#database
     const runsOneOf = (routes: readonly Route[]) =>
-      routes.some(({ name, onChange }) =>
+      routes.some((route) =>
         running.some((sql) => {
-          if (!isReplaySafeSql(sql, engine)) return namesWord(name, sql.toLowerCase())
+          const { name, onChange } = route
+          if (!namesRoute(route, sql.toLowerCase(), database)) return false
+          if (!isReplaySafeSql(sql, engine)) return true
           // A view of any schema, or a function with a name that is harmless elsewhere.
           const isNamed = (kind: string) => usesHeld(`${kind} ${name}`, sql, 'mysql')
           return !onChange && (isNamed('table') || isNamed('macro'))
         }),
       )
-    if (runsOneOf(this.#readsOfLastInsert)) used.push(LAST_INSERT)
+    const hidden = this.#hiddenReads.filter(({ usedBy }) => runsOneOf(usedBy))
+    used.push(...hidden.filter(({ isOfLast }) => !isOfLast).map(({ value }) => value))
     const isUsed = ({ name, usedBy = [] }: SessionSetting) => {
       if (name.startsWith('@')) {
         return used.some((value) => variableName(value) === name) || runsOneOf(usedBy)
       }
       if (!name.startsWith(HELD)) return texts.some((sql) => namesSetting(name, sql))
       return (
-        texts.some((sql) => usesHeld(name.slice(HELD.length), sql, engine)) || runsOneOf(usedBy)
+        texts.some((sql) => usesHeld(name.slice(HELD.length), sql, engine, database)) ||
+        runsOneOf(usedBy)
       )
     }
     const named = lacking.filter(isUsed).map(wordsOf)
-    const last = values.map(({ usesLast }) => usesLast).filter((text) => text !== undefined)
+    const last = [
+      ...values.map(({ usesLast }) => usesLast).filter((text) => text !== undefined),
+      ...hidden.filter(({ isOfLast }) => isOfLast).map(({ value }) => value),
+    ]
     if (!this.#hasCounted) named.push(...last.map((text) => text.toUpperCase()))
     const isSetAgain = ({ name, request: { sql } }: SessionSetting) =>
       texts.some(
@@ -204,7 +236,7 @@ export class SessionSettings {
       const lasts = txnState === 'none' || this.engine !== 'postgres' || setting?.isOfPage
       if (setting && lasts) this.#lasting = withSetting(this.#lasting, setting)
       else if (setting) this.#passing = [...this.#passing, setting]
-      const held = [...heldIn(request, this.engine), ...this.#renamed(request)]
+      const held = [...heldIn(request, this.engine, this.#database), ...this.#renamed(request)]
       if (lasts) this.#lasting = held.reduce(withSetting, this.#lasting)
       else this.#passing = [...this.#passing, ...held]
     }
@@ -228,7 +260,7 @@ export class SessionSettings {
 
   /** A temporary table stays one under another name. */
   #renamed(request: SessionSetting['request']): SessionSetting[] {
-    const { from, to } = renamedInSession(request.sql, this.engine) ?? {}
+    const { from, to } = renamedInSession(request.sql, this.engine, this.#database) ?? {}
     if (from === undefined) return []
     const settings = this.#passing.filter(isSetting).reduce(withSetting, this.#lasting)
     const table = settings.find(({ name, isLacking }) => name === HELD + from && !isLacking)
@@ -337,13 +369,24 @@ function isFeltUnnamed(name: string): boolean {
   return !name.startsWith('@')
 }
 
-export function namesWord(word: string, text: string): boolean {
+/** Whether a text in small letters names it. `current`: the database in which that runs. */
+export function namesRoute(
+  { name, database }: Pick<Route, 'name' | 'database'>,
+  text: string,
+  current: string | undefined,
+): boolean {
   const isPart = (character = '') => /[\w$@\u0080-\uffff]/.test(character)
-  for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
-    if (!isPart(text[at - 1]) && !isPart(text[at + word.length])) return true
+  for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
+    if (isPart(text[at - 1]) || isPart(text[at + name.length])) continue
+    const [, quoted, plain] = QUALIFIER.exec(text.slice(Math.max(0, at - LONGEST_NAME), at)) ?? []
+    const named = quoted ?? plain ?? current?.toLowerCase()
+    if (database === undefined || named === undefined || named === database) return true
   }
   return false
 }
+
+const LONGEST_NAME = 100 // with its quotes and blanks
+const QUALIFIER = /(?:[`"]([^`"]{1,64})[`"]|([\w$\u0080-\uffff]{1,64})) ?\. ?[`"]?$/
 
 export function variableName(variable: string): string {
   return variable.replace(/[`"]/g, '')
@@ -423,8 +466,12 @@ function settingOf(
 }
 
 /** Returns what the statement leaves in the session that cannot be restored, such as temporary tables and locks. */
-function heldIn(request: SessionSetting['request'], engine: ConnectionEngine): SessionSetting[] {
-  const held = heldInSession(request.sql, engine)
+function heldIn(
+  request: SessionSetting['request'],
+  engine: ConnectionEngine,
+  database: string | undefined,
+): SessionSetting[] {
+  const held = heldInSession(request.sql, engine, database)
   return held.map(({ name, isReleased }) => {
     return { request, name: HELD + name, isReleased, isRepeatable: false, isOfPage: false }
   })
@@ -436,7 +483,6 @@ function repeated({ sql, params }: SessionSetting['request']): SessionSetting['r
 
 // A statement that is made from a text, now or with the next EXECUTE.
 const RUNS_TEXT = /^\s*(?:prepare\s+\S+\s+from|execute\s+immediate)\s+'((?:[^']|'')*)'/i
-const LAST_INSERT = 'last_insert_id()'
 const ALL = 'all' // of RESET ALL, which keeps tables and locks
 const DISCARDED = 'discarded'
 export const HELD = 'held '

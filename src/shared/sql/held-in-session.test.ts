@@ -40,12 +40,30 @@ test.each<[string, string, boolean]>([
 })
 
 test.each([
+  ['other.goods', 'SELECT * FROM `Other`.goods', true],
+  ['other.goods', 'SELECT * FROM goods', false],
+  ['other.goods', 'DROP TABLE shop.goods', false],
+  ['shop.goods', 'DELETE FROM goods', true],
+  ['shop.goods', 'SELECT * FROM other.goods', false],
+  ['shop.goods', 'DROP TEMPORARY TABLE goods', false],
+])('on mysql, a lost temporary table %s, with shop in use: %s', (table, sql, isUsed) => {
+  expect(usesHeld(`table ${table}`, sql, 'mysql', 'shop')).toBe(isUsed)
+})
+
+test.each([
   ['postgres', 'CREATE TABLE pg_temp.goods (a int)', 'table goods'],
   ['postgres', 'SELECT 1 AS a INTO pg_temp.goods', 'table goods'],
   ['postgres', 'DO $$ BEGIN CREATE TEMP TABLE goods (a int); END $$', 'table goods'],
   ['sqlite', 'CREATE TABLE temp.goods (a)', 'table goods'],
   ['sqlite', 'CREATE TEMP TRIGGER t AFTER INSERT ON a BEGIN SELECT 1; END', 'trigger t'],
   ['mysql', '/*!40000 CREATE TEMPORARY TABLE goods (a int) */', 'table goods'],
-])('on %s, the session keeps: %s', (engine, sql, name) => {
-  expect(heldInSession(sql, engine)).toEqual([{ name, isReleased: false }])
+  ['mysql', 'CREATE TEMPORARY TABLE goods (a int)', 'table shop.goods', 'shop'],
+  ['mysql', 'CREATE TEMPORARY TABLE `other`.`my goods` (a int)', 'table other.my goods', 'shop'],
+])('on %s, the session keeps: %s', (engine, sql, name, database?: string) => {
+  expect(heldInSession(sql, engine, database)).toEqual([{ name, isReleased: false }])
+})
+
+test('a routine takes and gives back nothing when it is made', () => {
+  const sql = `CREATE PROCEDURE p() SELECT RELEASE_LOCK('a'), GET_LOCK('b', 1)`
+  expect(heldInSession(sql, 'mysql')).toEqual([])
 })

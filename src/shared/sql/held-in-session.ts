@@ -3,6 +3,7 @@
 // pooler hands them to other programs.
 
 import { runSkeletonWithNames } from './sql-skeleton'
+import { MAKES_ROUTINE } from './session-values'
 import { standsForTable } from './stands-for-table'
 
 export interface Held {
@@ -14,7 +15,14 @@ export interface Held {
   readonly isReleased: boolean
 }
 
-export function heldInSession(sql: string, engine: string): readonly Held[] {
+/** `database`: the one in use, in which MySQL makes a temporary table whose name has none. */
+export function heldInSession(sql: string, engine: string, database?: string): readonly Held[] {
+  const held = heldAsNamed(sql, engine)
+  if (engine !== 'mysql') return held
+  return held.map((one) => ({ ...one, name: withDatabase(one.name, database) }))
+}
+
+function heldAsNamed(sql: string, engine: string): readonly Held[] {
   if (engine === 'clickhouse') return [] // each statement has a session of its own
   const skeleton = skeletonOf(sql, engine).replace(RUNS_IN_PLAN, '')
   const [, made] =
@@ -30,6 +38,7 @@ export function heldInSession(sql: string, engine: string): readonly Held[] {
   const [, droppedTrigger] = DROPS_TRIGGER.exec(skeleton) ?? []
   if (droppedTrigger !== undefined) return [gives('trigger', droppedTrigger)]
   if (DISCARDS.test(skeleton)) return [gives('table')]
+  if (MAKES_ROUTINE.test(skeleton)) return [] // whose body runs later
   if (engine === 'postgres' && skeleton.startsWith('do ')) return heldByBlock(sql)
   const [drops] = DROPS.exec(skeleton) ?? []
   if (drops !== undefined) {
@@ -51,13 +60,18 @@ export function heldInSession(sql: string, engine: string): readonly Held[] {
 export function renamedInSession(
   sql: string,
   engine: string,
+  database?: string,
 ): { readonly from: string; readonly to: string } | undefined {
   const [, altered, renamed, to] = RENAMES.exec(skeletonOf(sql, engine)) ?? []
   const from = altered ?? renamed
   if (from === undefined || to === undefined) return undefined
   const isOther = engine !== 'mysql' && /\./.test(from) && !/^(?:pg_)?temp\./.test(from)
   if (isOther) return undefined // only the temporary one is found without a schema
-  return { from: holds('table', from).name, to: holds('table', to).name }
+  const named = (table: string) => {
+    const { name } = holds('table', table)
+    return engine === 'mysql' ? withDatabase(name, database) : name
+  }
+  return { from: named(from), to: named(to) }
 }
 
 /** A block of PostgreSQL may make temporary tables on its way. */
@@ -80,14 +94,26 @@ function heldInMysql(skeleton: string): Held[] {
   return [gives('locked'), ...locked] // the next LOCK TABLES gives up the tables of the one before
 }
 
-/** Whether a statement uses by its name what another one has left in the session. */
-export function usesHeld(name: string, sql: string, engine: string): boolean {
+/** Whether a statement uses by its name what another one has left in the session. `database`: the one in use. */
+export function usesHeld(name: string, sql: string, engine: string, database?: string): boolean {
   const skeleton = skeletonOf(sql, engine)
   const kind = name.split(' ', 1)[0]!
-  const called = name.slice(kind.length + 1)
+  const [called, madeIn] =
+    engine === 'mysql' && kind === 'table'
+      ? name
+          .slice(kind.length + 1)
+          .split('.')
+          .reverse()
+      : [name.slice(kind.length + 1)]
+  if (called === undefined) return false
+  // Where a database is not known, it may be the same.
+  const isThere = (other = database) =>
+    madeIn === undefined || other === undefined || other.toLowerCase() === madeIn
   if (kind === 'prepared') return plain(/^execute (\S+)/.exec(skeleton)?.[1] ?? '') === called
   if (kind === 'lock' || kind === 'trigger' || called === EVERYTHING) return false
-  const same = heldInSession(sql, engine).find((held) => held.name === name)
+  const same = heldInSession(sql, engine, database).find(
+    (held) => held.name === name || (madeIn !== undefined && held.name === `${kind} ${called}`),
+  )
   if (same && (!same.isReleased || DROPS_TEMPORARY.test(skeleton))) return false
   if (kind === 'macro') {
     return [...skeleton.matchAll(CALLS)].some(([, macro]) => plain(macro!) === called)
@@ -99,7 +125,8 @@ export function usesHeld(name: string, sql: string, engine: string): boolean {
     const isTable = standsForTable(called, index, skeleton)
     if (!isTable && !USES_SEQUENCE.test(skeleton.slice(0, index))) return false
     // MySQL finds the temporary table also where the database is named, others only without a schema of its own.
-    return names.length === 1 || engine === 'mysql' || /^(?:pg_)?temp$/.test(names[0]!)
+    if (engine === 'mysql') return isThere(names.at(-2))
+    return names.length === 1 || /^(?:pg_)?temp$/.test(names[0]!)
   })
 }
 
@@ -123,7 +150,8 @@ export function isHeldForAll(name: string): boolean {
 }
 
 const TEMPORARY = '(?:local |global )?temp(?:orary)? '
-const NAME = '(?:"[^"]+"|`[^`]+`|\\[[^\\]]+\\]|[^\\s(,;]+)'
+const PART = '(?:"[^"]+"|`[^`]+`|\\[[^\\]]+\\]|[^\\s(,;."`[]+)'
+const NAME = `${PART}(?:\\.${PART})*`
 const RUNS_IN_PLAN = /^explain (?:analyze |verbose |\([^)]*\banaly[sz]e\b[^)]*\) ?)+(?=create )/
 const MAKES_TABLE = new RegExp(
   `^create (?:or replace )?${TEMPORARY}(?:table|sequence|(?:recursive )?view) (?:if not exists )?(${NAME})`,
@@ -169,6 +197,11 @@ function holds(kind: Kind, name: string): Held {
 
 function gives(kind: Kind, name?: string): Held {
   return { name: name === undefined ? kind : `${kind} ${plain(name)}`, isReleased: true }
+}
+
+function withDatabase(name: string, database: string | undefined): string {
+  if (!database || !/^table [^.]+$/.test(name)) return name
+  return name.replace(' ', ` ${database.toLowerCase()}.`)
 }
 
 function skeletonOf(sql: string, engine: string): string {

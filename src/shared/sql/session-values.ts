@@ -29,7 +29,7 @@ export function sessionValues(sql: string, engine: string): SessionValues {
   const finds = READS[engine]
   if (!finds) return NONE
   // The name of a variable may be a text, which a skeleton hides: @'a' is @a.
-  const skeleton = runSkeletonWithNames(sql.replace(NAMED_BY_TEXT, '@`$2`'), engine)
+  const skeleton = runSkeletonWithNames(withNamesInBackquotes(sql), engine)
   if (MAKES_ROUTINE.test(skeleton)) return NONE // whose body runs later
   const values = skeleton.match(finds.values) ?? []
   const [usesLast] = finds.last.exec(skeleton) ?? []
@@ -37,13 +37,19 @@ export function sessionValues(sql: string, engine: string): SessionValues {
   return { ...variables, uses: [...new Set([...values, ...variables.uses])], usesLast }
 }
 
+/** A variable may be named by a text: @'a b' is @`a b`. */
+export function withNamesInBackquotes(sql: string): string {
+  return sql.replace(NAMED_BY_TEXT, '@`$2`')
+}
+
 const VARIABLE = '(?<![\\w@\'"`$])@(?:`[^`]*`|"[^"]*"|\'\'|[\\w.$\\u0080-\\uffff]+)'
-const NAMED_BY_TEXT = /(?<![\w'"`])@(['"])([\w.$]+(?: [\w.$]+)*)\1/g
+const NAMED_BY_TEXT = /(?<![\w'"`])@(['"])([\w.$\u0080-\uffff]+(?: [\w.$\u0080-\uffff]+)*)\1/g
 const VARIABLES = new RegExp(VARIABLE, 'g')
 const ASSIGNED = new RegExp(`${VARIABLE}(?= ?:=)|\\binto ${VARIABLE}(?: ?, ?${VARIABLE})*`, 'g')
 // The usual way to begin to count rows, which comes before all else in the statement.
 const BEGUN = new RegExp(`\\( ?select [^()]*?(${VARIABLE}) ?:= ?(?:-?[\\d.]+|null|'')`, 'g')
-const MAKES_ROUTINE = /^(?:create|alter)\b[^(]*\b(?:procedure|function|trigger|event|package)\b/
+export const MAKES_ROUTINE =
+  /^(?:create|alter)\b[^(]*\b(?:procedure|function|trigger|event|package)\b/
 
 const READS: Readonly<Record<string, { readonly values: RegExp; readonly last: RegExp }>> = {
   mysql: {

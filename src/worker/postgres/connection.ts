@@ -1,4 +1,4 @@
-// The sessions behind one PostgreSQL connection, opened, checked and guarded here: the user's own (primary), and
+// The sessions behind one PostgreSQL connection, opened, shared out and guarded here: the user's own (primary), and
 // one for the application's reads (aux), which is opened again when the server has closed it.
 
 import { SAFE_RUN_BLOCKED_MESSAGE } from '../../shared/safe-run/safe-run-records'
@@ -17,8 +17,6 @@ import { isServerAnswer, isSqlstate } from '../../shared/errors/server-answer'
 import type { TxnState } from '../../shared/history/txn-state'
 import { ReadOnlyViolationError } from '../../shared/sql/assert-allowed-on-read-only'
 import { pgReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason'
-import { splitSqlStatements } from '../../shared/sql/split-statements'
-import { answerInTime } from '../patient-connect'
 import type { BoundedResult, ReadOptions } from '../keep-rows'
 import { settledWithin } from '../settled-within'
 import { assertSameGeneration, CANCELLED_BY_USER, type PreparedWrite } from '../statement-refusals'
@@ -26,23 +24,15 @@ import { Turns } from '../turns'
 import { Cancelling } from './cancelling'
 import { CustomTypes } from './custom-types'
 import { dial, dialTwo, type DialedSession } from './dial'
-import { HAS_OTHER_OUTPUT } from './fixed-output'
-import {
-  guarded,
-  guardRun,
-  readGuarded,
-  TELLS_WRITES,
-  TELLS_WRITES_BY_NAME,
-  unguarded,
-  type GuardedRun,
-} from './guarded-run'
-import { LeftoverSessions, STARTED_AT } from './leftover-session'
+import { guardRun, readGuarded, unguarded, type GuardedRun } from './guarded-run'
+import { LeftoverSessions } from './leftover-session'
 import { Notices } from './notices'
 import { assertKeepsTransactions, findPooling, refuseSessionStatement } from './pooling'
 import { readBounded } from './reads'
 import { PostgresSession, type SessionOwner, type SessionRole } from './session'
 import { reportedSetting } from './reported-settings'
-import { REACHES_FILES, refuseHiddenSql } from './refuse-hidden-sql'
+import { refuseHiddenSql } from './refuse-hidden-sql'
+import { SessionReadiness } from './session-readiness'
 import { SourceNames } from './source-names'
 import type { Statement } from './statement'
 
@@ -95,6 +85,12 @@ interface GuardedReadOptions extends ReadOptions {
 
 export class PostgresConnection {
   readonly notices = new Notices()
+  readonly readiness = new SessionReadiness({
+    config: () => this.#config!,
+    liveness: () => this.liveness,
+    guard: (session, sql) => this.guard(session, sql),
+    lose: (session, reason) => this.#lose(session, reason),
+  })
   /** The server ended a transaction that waited for the user: no answer will say so. */
   onTransactionLost = (): void => {}
   generation = 0
@@ -103,9 +99,7 @@ export class PostgresConnection {
   #sessions: Sessions | undefined
   #lostReason: string | undefined
   #lostInTxn = false
-  #statementTimeoutMs = 0 // the user's; without one, the server's own limits hold
   #auxTail: Promise<unknown> = Promise.resolve()
-  #roundTripMs = 0
   readonly #leftovers = new LeftoverSessions()
 
   constructor(private readonly liveness: Liveness = LIVENESS) {}
@@ -158,7 +152,7 @@ export class PostgresConnection {
   ): Promise<string> {
     await this.disconnect()
     this.#config = config
-    if (statementTimeoutMs !== undefined) this.#statementTimeoutMs = wholeMs(statementTimeoutMs)
+    if (statementTimeoutMs !== undefined) this.readiness.setStatementTimeout(statementTimeoutMs)
     if (isUnverifiedTlsMode(effectiveTlsMode(config))) {
       console.warn(insecureTlsWarning(config.host))
     }
@@ -168,7 +162,7 @@ export class PostgresConnection {
     const primary = new PostgresSession('primary', first, this.#owner)
     let aux: PostgresSession | undefined
     try {
-      const preparing = this.#prepare(primary)
+      const preparing = this.readiness.prepare(primary)
       const [version, opened] = await bothOrFailure(preparing, this.#prepareAux(second, preparing))
       aux = opened
       const pooling = await findPooling(aux ? [primary, aux] : [primary])
@@ -176,8 +170,8 @@ export class PostgresConnection {
       await this.#leftovers.end(config, aux ?? primary, this.#cancelTimeoutMs)
       const sessions = aux ? [primary, aux] : [primary]
       // One after the other: they might create the same things.
-      for (const session of sessions) await this.#runBootstrapSql(session, pooling)
-      await Promise.all(sessions.map((session) => this.#applyTimeout(session)))
+      for (const session of sessions) await this.readiness.runBootstrapSql(session, pooling)
+      await Promise.all(sessions.map((session) => this.readiness.applyTimeout(session)))
       this.#sessions = {
         primary,
         aux,
@@ -241,7 +235,7 @@ export class PostgresConnection {
   async checkOut({ takesRole = false } = {}): Promise<PostgresSession> {
     const { primary } = this.#current()
     primary.isCancelled = false
-    await this.#makeReady(primary)
+    await this.readiness.ensure(primary)
     if (!takesRole) await primary.keptRole.restore()
     return primary
   }
@@ -325,23 +319,6 @@ export class PostgresConnection {
   }
 
   /**
-   * Sets the user's limit. Each session applies it at its next checkout, since one may be busy until the
-   * user commits.
-   */
-  setStatementTimeout(timeoutMs: number): void {
-    this.#statementTimeoutMs = wholeMs(timeoutMs)
-  }
-
-  /** Lets a session's statements take as long as they need, until it is checked out again. */
-  async liftTimeout(session: PostgresSession): Promise<void> {
-    if (session.isPooled) session.appliedTimeoutMs = 0
-    else if (session.txnState !== 'error') {
-      const before = await exchangeTimeout(session, '0')
-      if (before !== '0') session.liftedTimeout ??= before
-    }
-  }
-
-  /**
    * To be called before every statement of the user. On a read-only connection it refuses what could
    * write in spite of that, and guards the rest. `begins` opens a transaction for the user; `isUndone`
    * says that the caller undoes the statement in any case.
@@ -422,7 +399,7 @@ export class PostgresConnection {
    * a distant server takes long.
    */
   get #cancelTimeoutMs(): number {
-    return this.liveness.cancelTimeoutMs + ROUND_TRIPS_OF_A_LOGIN * this.#roundTripMs
+    return this.liveness.cancelTimeoutMs + this.readiness.loginMs
   }
 
   #current(): Sessions {
@@ -436,7 +413,7 @@ export class PostgresConnection {
     const sessions = this.#current()
     if (sessions.aux) {
       try {
-        await this.#makeReady(sessions.aux)
+        await this.readiness.ensure(sessions.aux)
         return sessions.aux
       } catch (error) {
         if (sessions.aux) throw error // the session still exists, so the error is the server's
@@ -456,7 +433,7 @@ export class PostgresConnection {
     const { primary } = sessions
     if (!aux && this.#sessions === sessions && !primary.isBusy) {
       // A dead line has taken the user's session along, and then the whole connection is opened anew.
-      await this.#probe(primary)
+      await this.readiness.probe(primary)
       this.#current()
     }
     if (this.#sessions === sessions) {
@@ -473,8 +450,8 @@ export class PostgresConnection {
     const dialing = dial(this.#config!, 'ketrel-aux', { allowTls: usesTls })
     const aux = await this.#prepareAux(dialing)
     try {
-      if (aux) await this.#runBootstrapSql(aux, pooling)
-      if (aux) await this.#applyTimeout(aux)
+      if (aux) await this.readiness.runBootstrapSql(aux, pooling)
+      if (aux) await this.readiness.applyTimeout(aux)
       return aux
     } catch (error) {
       await aux?.end()
@@ -495,12 +472,12 @@ export class PostgresConnection {
     const preparing = dialing.then(async (dialed) => {
       aux = new PostgresSession('aux', dialed, this.#owner)
       if (isGivenUp) aux.destroy()
-      else await this.#prepare(aux)
+      else await this.readiness.prepare(aux)
     })
     preparing.catch(() => {}) // it may fail while the first is still waited for
     await first.catch(() => {})
     try {
-      const withinMs = SECOND_SESSION_WITHIN_MS + ROUND_TRIPS_OF_A_LOGIN * this.#roundTripMs
+      const withinMs = SECOND_SESSION_WITHIN_MS + this.readiness.loginMs
       if (!(await settledWithin(withinMs, preparing))) throw new Error(`no answer in ${withinMs}ms`)
       await preparing
       return aux
@@ -569,85 +546,11 @@ export class PostgresConnection {
     }
   }
 
-  async #prepare(session: PostgresSession): Promise<string | undefined> {
-    const { processID } = session.client as unknown as { processID: number | null }
-    const isReadOnly = this.#config?.readOnly === true
-    const askedAt = performance.now()
-    const prepare = (sql: string) => session.ask(sql, [processID, isReadOnly])
-    const preparing = prepare(PREPARE_SQL).catch((error: unknown) => {
-      if (errorInfoOf(error)?.code !== INSUFFICIENT_PRIVILEGE) throw error
-      return prepare(PREPARE_WITHOUT_CATALOGUES_SQL)
-    })
-    const { rows } = await answerInTime(preparing)
-    this.#roundTripMs = Math.min(Math.round(performance.now() - askedAt), LONGEST_ROUND_TRIP_MS)
-    const [pid, startedAt, isOwn, version, number, ...known] = rows[0] ?? []
-    const [tellsWrites, reachesFiles, hasOtherOutput, seesFunctions] = known
-    session.backend = { pid: pid as number, startedAt: startedAt as string }
-    session.isPooled = isOwn === false
-    session.serverVersion = Number(number)
-    session.tellsWrites = tellsWrites === true
-    session.reachesFiles = reachesFiles === true
-    session.seesFunctions = seesFunctions === true
-    session.mayHaveOtherOutput = hasOtherOutput === true
-    return version as string | undefined
-  }
-
-  async #runBootstrapSql(session: PostgresSession, pooling: Pooling | undefined): Promise<void> {
-    for (const statement of splitSqlStatements(this.#config?.bootstrapSql ?? '')) {
-      try {
-        if (pooling === 'transaction') refuseSessionStatement(statement)
-        await guarded(await this.guard(session, statement), () => session.run(statement))
-      } catch (error) {
-        const preview = statement.replace(/\s+/g, ' ').slice(0, 80)
-        const message = errorText(error)
-        const told = `Bootstrap SQL failed at "${preview}": ${message}`
-        throw errorWithCode('BOOTSTRAP_FAILED', told, { cause: error })
-      }
-    }
-  }
-
-  async #makeReady(session: PostgresSession): Promise<void> {
-    const idleMs = Date.now() - session.lastAnswerAt
-    const isAborted = session.txnState === 'error' // it answers everything with the same error
-    if (idleMs >= this.liveness.idleProbeAfterMs && !isAborted) await this.#probe(session)
-    if (session.liftedTimeout !== undefined && !isAborted) {
-      await exchangeTimeout(session, session.liftedTimeout)
-      session.liftedTimeout = undefined
-    }
-    // Within a transaction, a rollback would undo the new limit.
-    if (session.txnState === 'none') await this.#applyTimeout(session)
-  }
-
-  async #applyTimeout(session: PostgresSession): Promise<void> {
-    const timeoutMs = this.#statementTimeoutMs
-    if (session.appliedTimeoutMs === timeoutMs) return
-    if (!session.isPooled) {
-      const before = await exchangeTimeout(session, timeoutMs ? `${timeoutMs}` : session.ownTimeout)
-      if (session.appliedTimeoutMs === 0) session.ownTimeout = before
-    }
-    session.appliedTimeoutMs = timeoutMs
-  }
-
-  async #probe(session: PostgresSession): Promise<void> {
-    const { probeTimeoutMs } = this.liveness
-    const answer = session.run('SELECT 1')
-    if (!(await settledWithin(probeTimeoutMs, answer))) {
-      this.#lose(session, `${session.role} liveness probe failed: no answer in ${probeTimeoutMs}ms`)
-    }
-    await answer.catch((error: unknown) => {
-      if (!isServerAnswer(errorInfoOf(error))) throw error
-    })
-  }
-
   #releaseHolder(): void {
     const holder = this.holder
     this.holder = undefined
     holder?.onConnectionEnd()
   }
-}
-
-function wholeMs(timeoutMs: number): number {
-  return Math.max(0, Math.floor(timeoutMs))
 }
 
 function sessionsOf({ primary, aux }: Sessions): PostgresSession[] {
@@ -666,60 +569,8 @@ async function bothOrFailure<One, Other extends { end(): Promise<void> } | undef
   throw first.reason
 }
 
-/** Resolves to the limit that was there before. */
-async function exchangeTimeout(session: PostgresSession, timeout: string): Promise<string> {
-  const { rows } = await session.ask(
-    `SELECT current_setting('statement_timeout'), set_config('statement_timeout', $1, false)`,
-    [timeout],
-  )
-  return String(rows[0]?.[0] ?? '0')
-}
-
 const REFUSAL_HOLDS_MS = 60_000
-const ROUND_TRIPS_OF_A_LOGIN = 8 // with TLS, and a question after it
-const LONGEST_ROUND_TRIP_MS = 1_000
 const SECOND_SESSION_WITHIN_MS = 3_000
-const INSUFFICIENT_PRIVILEGE = '42501'
-
-// `is_own` means that the session has the server process that it was promised at the login, or that the
-// server names none. Only such a session gets the settings: with the second, newer servers notice after a
-// few seconds when we are gone, and stop the statement.
-const prepareSql = ({ tellsWrites, reachesFiles, seesFunctions, ...login }: KnownByLogin) => `
-  SELECT pg_backend_pid(), ${STARTED_AT}, is_own, version(),
-    current_setting('server_version_num')::int4, ${tellsWrites}, ${reachesFiles}, ${HAS_OTHER_OUTPUT}, ${seesFunctions},
-    CASE WHEN is_own THEN set_config('bytea_output', 'hex', false) END,
-    CASE WHEN is_own AND $2::boolean THEN set_config('default_transaction_read_only', 'on', false) END,
-    CASE WHEN is_own AND version() LIKE '%linux%' AND ${login.neverChecksClient}
-    THEN set_config('client_connection_check_interval', '5s', false) END
-  FROM (SELECT pg_backend_pid() <= 0 OR COALESCE(pg_backend_pid() = $1::int4, true) AS is_own) AS session
-  LEFT JOIN ${login.activity} ON pid = pg_backend_pid()`
-
-interface KnownByLogin {
-  readonly tellsWrites: string
-  readonly reachesFiles: string
-  readonly seesFunctions: string
-  readonly neverChecksClient: string
-  readonly activity: string
-}
-
-const PREPARE_SQL = prepareSql({
-  tellsWrites: TELLS_WRITES,
-  reachesFiles: REACHES_FILES,
-  seesFunctions: 'true',
-  neverChecksClient: `EXISTS (
-    SELECT FROM pg_settings WHERE name = 'client_connection_check_interval' AND setting = '0')`,
-  activity: 'pg_stat_activity',
-})
-
-// For a login that may not read those catalogues. Nobody knows then which roles it may take, so it counts as one
-// that reaches the server's files.
-const PREPARE_WITHOUT_CATALOGUES_SQL = prepareSql({
-  tellsWrites: TELLS_WRITES_BY_NAME,
-  reachesFiles: 'true',
-  seesFunctions: `has_table_privilege('pg_catalog.pg_proc', 'SELECT')`,
-  neverChecksClient: `current_setting('client_connection_check_interval', true) = '0'`,
-  activity: 'pg_stat_get_activity(pg_backend_pid())',
-})
 
 const ONE_SESSION_IN_USE =
   'This login may open only one session, and your transaction has it. Commit or roll back first.'

@@ -101,7 +101,7 @@ export class PostgresDriver implements SqlEngineDriver {
   }
 
   async setStatementTimeout(timeoutMs: number): Promise<void> {
-    this.connection.setStatementTimeout(timeoutMs)
+    this.connection.readiness.setStatementTimeout(timeoutMs)
   }
 
   query(sql: string, params?: unknown[], options: QueryOptions = {}): Promise<QueryResult> {
@@ -170,7 +170,7 @@ export class PostgresDriver implements SqlEngineDriver {
     const run = async (aux: PostgresSession) => {
       const startedAt = performance.now()
       // An index that the limit stops half-built stays behind as an invalid one.
-      if (isChange) await this.connection.liftTimeout(aux)
+      if (isChange) await this.connection.readiness.liftTimeout(aux)
       if (timeoutMs !== undefined) {
         const limits = {
           timeoutMs: Math.max(1, timeoutMs),
@@ -269,7 +269,7 @@ export class PostgresDriver implements SqlEngineDriver {
     try {
       const primary = await connection.checkOut()
       // A file takes as long as it takes, and can be cancelled.
-      await connection.liftTimeout(primary)
+      await connection.readiness.liftTimeout(primary)
       const guard = await connection.guard(primary, sql)
       try {
         // The rows of the user's own statement were read before, when its functions did their work.
@@ -323,7 +323,7 @@ export class PostgresDriver implements SqlEngineDriver {
   applyDdl({ connectionGen, ...statements }: DdlApplyRequest): Promise<DdlApplyResult> {
     const { connection } = this
     return connection.writeOnPrimary('structure change', connectionGen, async (primary) => {
-      await connection.liftTimeout(primary) // a half-built index would stay behind as an invalid one
+      await connection.readiness.liftTimeout(primary) // a half-built index would stay behind as an invalid one
       return applyDdl(primary, statements)
     })
   }
@@ -333,7 +333,7 @@ export class PostgresDriver implements SqlEngineDriver {
     let hasBegun = false
     try {
       return await connection.writeOnPrimary('import', job.connectionGen, async (primary) => {
-        await connection.liftTimeout(primary)
+        await connection.readiness.liftTimeout(primary)
         hasBegun = true
         return runImport(primary, job, hooks)
       })

@@ -1,0 +1,189 @@
+// What must happen before a statement may run on a session of PostgreSQL? A new one gets our settings and the user's
+// bootstrap SQL, and one that was used before is tried when it was silent for long, and takes the user's time limit.
+// It is done here for the user's session and the application's own, so that both behave alike.
+
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import type { Pooling } from '../../shared/connections/pooling'
+import { errorWithCode } from '../../shared/errors/error-code'
+import { errorInfoOf } from '../../shared/errors/error-info'
+import { errorText } from '../../shared/errors/error-text'
+import { isServerAnswer } from '../../shared/errors/server-answer'
+import { splitSqlStatements } from '../../shared/sql/split-statements'
+import { answerInTime } from '../patient-connect'
+import { settledWithin } from '../settled-within'
+import { HAS_OTHER_OUTPUT } from './fixed-output'
+import { guarded, TELLS_WRITES, TELLS_WRITES_BY_NAME, type GuardedRun } from './guarded-run'
+import { STARTED_AT } from './leftover-session'
+import { refuseSessionStatement } from './pooling'
+import { REACHES_FILES } from './refuse-hidden-sql'
+import type { PostgresSession } from './session'
+
+/** What a session's readiness depends on; the configuration changes with every connect. */
+export interface ReadiedConnection {
+  config(): ConnectionConfig
+  liveness(): { readonly idleProbeAfterMs: number; readonly probeTimeoutMs: number }
+  /** Refuses or guards what a read-only connection or its pooler does not allow. */
+  guard(session: PostgresSession, sql: string): Promise<GuardedRun>
+  /** The session is dead. */
+  lose(session: PostgresSession, reason: string): void
+}
+
+export class SessionReadiness {
+  #statementTimeoutMs = 0 // the user's; without one, the server's own limits hold
+  #roundTripMs = 0
+
+  constructor(private readonly connection: ReadiedConnection) {}
+
+  /** The time to add for a login on this line, several seconds when the server is far away. */
+  get loginMs(): number {
+    return ROUND_TRIPS_OF_A_LOGIN * this.#roundTripMs
+  }
+
+  /** Learns what a new session is and can, and sets it up for us. Resolves to the server's version. */
+  async prepare(session: PostgresSession): Promise<string | undefined> {
+    const { processID } = session.client as unknown as { processID: number | null }
+    const isReadOnly = this.connection.config().readOnly === true
+    const askedAt = performance.now()
+    const prepare = (sql: string) => session.ask(sql, [processID, isReadOnly])
+    const preparing = prepare(PREPARE_SQL).catch((error: unknown) => {
+      if (errorInfoOf(error)?.code !== INSUFFICIENT_PRIVILEGE) throw error
+      return prepare(PREPARE_WITHOUT_CATALOGUES_SQL)
+    })
+    const { rows } = await answerInTime(preparing)
+    this.#roundTripMs = Math.min(Math.round(performance.now() - askedAt), LONGEST_ROUND_TRIP_MS)
+    const [pid, startedAt, isOwn, version, number, ...known] = rows[0] ?? []
+    const [tellsWrites, reachesFiles, hasOtherOutput, seesFunctions] = known
+    session.backend = { pid: pid as number, startedAt: startedAt as string }
+    session.isPooled = isOwn === false
+    session.serverVersion = Number(number)
+    session.tellsWrites = tellsWrites === true
+    session.reachesFiles = reachesFiles === true
+    session.seesFunctions = seesFunctions === true
+    session.mayHaveOtherOutput = hasOtherOutput === true
+    return version as string | undefined
+  }
+
+  async runBootstrapSql(session: PostgresSession, pooling: Pooling | undefined): Promise<void> {
+    for (const statement of splitSqlStatements(this.connection.config().bootstrapSql ?? '')) {
+      try {
+        if (pooling === 'transaction') refuseSessionStatement(statement)
+        await guarded(await this.connection.guard(session, statement), () => session.run(statement))
+      } catch (error) {
+        const preview = statement.replace(/\s+/g, ' ').slice(0, 80)
+        const message = errorText(error)
+        const told = `Bootstrap SQL failed at "${preview}": ${message}`
+        throw errorWithCode('BOOTSTRAP_FAILED', told, { cause: error })
+      }
+    }
+  }
+
+  /** Makes sure that a session which was used before is alive and has the user's time limit. */
+  async ensure(session: PostgresSession): Promise<void> {
+    const idleMs = Date.now() - session.lastAnswerAt
+    const isAborted = session.txnState === 'error' // it answers everything with the same error
+    if (idleMs >= this.connection.liveness().idleProbeAfterMs && !isAborted)
+      await this.probe(session)
+    if (session.liftedTimeout !== undefined && !isAborted) {
+      await exchangeTimeout(session, session.liftedTimeout)
+      session.liftedTimeout = undefined
+    }
+    // Within a transaction, a rollback would undo the new limit.
+    if (session.txnState === 'none') await this.applyTimeout(session)
+  }
+
+  /** Sets the user's time limit, unless the session has it. */
+  async applyTimeout(session: PostgresSession): Promise<void> {
+    const timeoutMs = this.#statementTimeoutMs
+    if (session.appliedTimeoutMs === timeoutMs) return
+    if (!session.isPooled) {
+      const before = await exchangeTimeout(session, timeoutMs ? `${timeoutMs}` : session.ownTimeout)
+      if (session.appliedTimeoutMs === 0) session.ownTimeout = before
+    }
+    session.appliedTimeoutMs = timeoutMs
+  }
+
+  /** Fails when the session does not answer, which is then lost. */
+  async probe(session: PostgresSession): Promise<void> {
+    const { probeTimeoutMs } = this.connection.liveness()
+    const answer = session.run('SELECT 1')
+    if (!(await settledWithin(probeTimeoutMs, answer))) {
+      this.connection.lose(
+        session,
+        `${session.role} liveness probe failed: no answer in ${probeTimeoutMs}ms`,
+      )
+    }
+    await answer.catch((error: unknown) => {
+      if (!isServerAnswer(errorInfoOf(error))) throw error
+    })
+  }
+
+  /**
+   * Sets the user's limit. Each session applies it at its next checkout, since one may be busy until the
+   * user commits.
+   */
+  setStatementTimeout(timeoutMs: number): void {
+    this.#statementTimeoutMs = Math.max(0, Math.floor(timeoutMs))
+  }
+
+  /** Lets a session's statements take as long as they need, until it is checked out again. */
+  async liftTimeout(session: PostgresSession): Promise<void> {
+    if (session.isPooled) session.appliedTimeoutMs = 0
+    else if (session.txnState !== 'error') {
+      const before = await exchangeTimeout(session, '0')
+      if (before !== '0') session.liftedTimeout ??= before
+    }
+  }
+}
+
+/** Resolves to the limit that was there before. */
+async function exchangeTimeout(session: PostgresSession, timeout: string): Promise<string> {
+  const { rows } = await session.ask(
+    `SELECT current_setting('statement_timeout'), set_config('statement_timeout', $1, false)`,
+    [timeout],
+  )
+  return String(rows[0]?.[0] ?? '0')
+}
+
+const ROUND_TRIPS_OF_A_LOGIN = 8 // with TLS, and a question after it
+const LONGEST_ROUND_TRIP_MS = 1_000
+const INSUFFICIENT_PRIVILEGE = '42501'
+
+// `is_own` means that the session has the server process that it was promised at the login, or that the
+// server names none. Only such a session gets the settings: with the second, newer servers notice after a
+// few seconds when we are gone, and stop the statement.
+const prepareSql = ({ tellsWrites, reachesFiles, seesFunctions, ...login }: KnownByLogin) => `
+  SELECT pg_backend_pid(), ${STARTED_AT}, is_own, version(),
+    current_setting('server_version_num')::int4, ${tellsWrites}, ${reachesFiles}, ${HAS_OTHER_OUTPUT}, ${seesFunctions},
+    CASE WHEN is_own THEN set_config('bytea_output', 'hex', false) END,
+    CASE WHEN is_own AND $2::boolean THEN set_config('default_transaction_read_only', 'on', false) END,
+    CASE WHEN is_own AND version() LIKE '%linux%' AND ${login.neverChecksClient}
+    THEN set_config('client_connection_check_interval', '5s', false) END
+  FROM (SELECT pg_backend_pid() <= 0 OR COALESCE(pg_backend_pid() = $1::int4, true) AS is_own) AS session
+  LEFT JOIN ${login.activity} ON pid = pg_backend_pid()`
+
+interface KnownByLogin {
+  readonly tellsWrites: string
+  readonly reachesFiles: string
+  readonly seesFunctions: string
+  readonly neverChecksClient: string
+  readonly activity: string
+}
+
+const PREPARE_SQL = prepareSql({
+  tellsWrites: TELLS_WRITES,
+  reachesFiles: REACHES_FILES,
+  seesFunctions: 'true',
+  neverChecksClient: `EXISTS (
+    SELECT FROM pg_settings WHERE name = 'client_connection_check_interval' AND setting = '0')`,
+  activity: 'pg_stat_activity',
+})
+
+// For a login that may not read those catalogues. Nobody knows then which roles it may take, so it counts as one
+// that reaches the server's files.
+const PREPARE_WITHOUT_CATALOGUES_SQL = prepareSql({
+  tellsWrites: TELLS_WRITES_BY_NAME,
+  reachesFiles: 'true',
+  seesFunctions: `has_table_privilege('pg_catalog.pg_proc', 'SELECT')`,
+  neverChecksClient: `current_setting('client_connection_check_interval', true) = '0'`,
+  activity: 'pg_stat_get_activity(pg_backend_pid())',
+})

@@ -112,7 +112,9 @@ test('a side session that the server has closed is opened again, and the transac
   const database = await createPostgresDatabase('postgres18')
   const { connection } = await connectThroughProxy(database)
   const pidOfAux = () =>
-    connection.withAux(async (aux) => (await aux.run('SELECT pg_backend_pid()')).rows[0]![0])
+    connection.sideSession.use(
+      async (aux) => (await aux.run('SELECT pg_backend_pid()')).rows[0]![0],
+    )
   const end = (pid: unknown) =>
     runOnPostgres('postgres18', database, 'SELECT pg_terminate_backend($1, 5000)', [pid])
   const primary = await connection.checkOut()
@@ -124,9 +126,9 @@ test('a side session that the server has closed is opened again, and the transac
     if (aux.backend?.pid === pid) await Promise.all([aux.run('SELECT pg_sleep(20)'), end(pid)])
     return 'read'
   }
-  expect(await connection.withAux(job, { isRead: true })).toBe('read')
+  expect(await connection.sideSession.use(job, { isRead: true })).toBe('read')
   const next = await pidOfAux()
-  const failed = connection.withAux((aux) =>
+  const failed = connection.sideSession.use((aux) =>
     Promise.all([aux.run('SELECT pg_sleep(20)'), end(next)]),
   )
   await expect(failed).rejects.toThrow('may or may not have taken effect')

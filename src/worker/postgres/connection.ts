@@ -1,5 +1,5 @@
 // The sessions behind one PostgreSQL connection, opened, shared out and guarded here: the user's own (primary), and
-// one for the application's reads (aux), which is opened again when the server has closed it.
+// one for the application's reads (aux).
 
 import { SAFE_RUN_BLOCKED_MESSAGE } from '../../shared/safe-run/safe-run-records'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
@@ -23,7 +23,7 @@ import { assertSameGeneration, CANCELLED_BY_USER, type PreparedWrite } from '../
 import { Turns } from '../turns'
 import { Cancelling } from './cancelling'
 import { CustomTypes } from './custom-types'
-import { dial, dialTwo, type DialedSession } from './dial'
+import { dialTwo } from './dial'
 import { guardRun, readGuarded, unguarded, type GuardedRun } from './guarded-run'
 import { LeftoverSessions } from './leftover-session'
 import { Notices } from './notices'
@@ -33,6 +33,7 @@ import { PostgresSession, type SessionOwner, type SessionRole } from './session'
 import { reportedSetting } from './reported-settings'
 import { refuseHiddenSql } from './refuse-hidden-sql'
 import { SessionReadiness } from './session-readiness'
+import { SideSession, type OpenSessions } from './side-session'
 import { SourceNames } from './source-names'
 import type { Statement } from './statement'
 
@@ -61,12 +62,7 @@ export interface PrimaryHolder {
   onConnectionEnd(): void
 }
 
-interface Sessions {
-  readonly primary: PostgresSession
-  aux: PostgresSession | undefined // the server may have closed it
-  auxRefusedAt: number | undefined // when the login had no further session left
-  readonly usesTls: boolean
-  readonly pooling: Pooling | undefined
+interface Sessions extends OpenSessions {
   readonly primaryTurns: Turns
   isSideJobOnPrimary: boolean
   readonly waitingForPrimary: Set<{ isCancelled: boolean }>
@@ -91,6 +87,15 @@ export class PostgresConnection {
     guard: (session, sql) => this.guard(session, sql),
     lose: (session, reason) => this.#lose(session, reason),
   })
+  readonly sideSession = new SideSession({
+    readiness: this.readiness,
+    config: () => this.#config!,
+    owner: () => this.#owner,
+    sessions: () => this.#sessions,
+    current: () => this.#current(),
+    watch: (session) => this.#watch(session),
+    withIdlePrimary: (job) => this.#withIdlePrimary(job),
+  })
   /** The server ended a transaction that waited for the user: no answer will say so. */
   onTransactionLost = (): void => {}
   generation = 0
@@ -99,7 +104,6 @@ export class PostgresConnection {
   #sessions: Sessions | undefined
   #lostReason: string | undefined
   #lostInTxn = false
-  #auxTail: Promise<unknown> = Promise.resolve()
   readonly #leftovers = new LeftoverSessions()
 
   constructor(private readonly liveness: Liveness = LIVENESS) {}
@@ -163,7 +167,10 @@ export class PostgresConnection {
     let aux: PostgresSession | undefined
     try {
       const preparing = this.readiness.prepare(primary)
-      const [version, opened] = await bothOrFailure(preparing, this.#prepareAux(second, preparing))
+      const [version, opened] = await bothOrFailure(
+        preparing,
+        this.sideSession.prepare(second, preparing),
+      )
       aux = opened
       const pooling = await findPooling(aux ? [primary, aux] : [primary])
       if (pooling === 'transaction') await assertKeepsTransactions(primary)
@@ -275,32 +282,6 @@ export class PostgresConnection {
     if (this.holder) throw errorWithCode('SAFE_RUN_PENDING', SAFE_RUN_BLOCKED_MESSAGE)
   }
 
-  /**
-   * Runs jobs on the aux session one after another; a failure concerns only its own caller. `isRead`: it may
-   * run again when the server closes the session meanwhile.
-   */
-  withAux<Outcome>(
-    job: (aux: PostgresSession) => Promise<Outcome>,
-    { isRead = false } = {},
-  ): Promise<Outcome> {
-    const outcome = this.#auxTail.then(async () => {
-      const attempt = async () => {
-        const aux = await this.#checkOutAux()
-        if (!aux) return this.#withIdlePrimary(job)
-        return job(aux).catch((error: unknown) => {
-          const isLostAlone = this.#sessions !== undefined && this.#sessions.aux !== aux
-          throw isLostAlone && !isServerAnswer(errorInfoOf(error)) ? new AuxLostError() : error
-        })
-      }
-      return attempt().catch((error: unknown) => {
-        if (isRead && error instanceof AuxLostError) return attempt()
-        throw error
-      })
-    })
-    this.#auxTail = outcome.catch(() => {})
-    return outcome
-  }
-
   /** A write that was prepared earlier; its notices are shown as they come, but not kept. */
   writeOnPrimary<Outcome>(
     what: PreparedWrite,
@@ -408,87 +389,6 @@ export class PostgresConnection {
     return this.#sessions
   }
 
-  /** Undefined when the login may have no further session. */
-  async #checkOutAux(): Promise<PostgresSession | undefined> {
-    const sessions = this.#current()
-    if (sessions.aux) {
-      try {
-        await this.readiness.ensure(sessions.aux)
-        return sessions.aux
-      } catch (error) {
-        if (sessions.aux) throw error // the session still exists, so the error is the server's
-      }
-    }
-    // Servers and proxies close sessions that were idle for long. The user's transaction must not end for that.
-    if (sessions.auxRefusedAt === undefined) return this.#addAux(this.#current())
-    if (Date.now() - sessions.auxRefusedAt >= REFUSAL_HOLDS_MS) {
-      sessions.auxRefusedAt = Date.now()
-      void this.#addAux(sessions).catch(() => {}) // nobody waits for it
-    }
-    return undefined
-  }
-
-  async #addAux(sessions: Sessions): Promise<PostgresSession | undefined> {
-    const aux = await this.#openAux(sessions)
-    const { primary } = sessions
-    if (!aux && this.#sessions === sessions && !primary.isBusy) {
-      // A dead line has taken the user's session along, and then the whole connection is opened anew.
-      await this.readiness.probe(primary)
-      this.#current()
-    }
-    if (this.#sessions === sessions) {
-      sessions.aux = aux
-      sessions.auxRefusedAt = aux ? undefined : Date.now()
-      if (aux) this.#watch(aux)
-      return aux
-    }
-    void aux?.end()
-    throw new Error('The connection was closed meanwhile.')
-  }
-
-  async #openAux({ usesTls, pooling }: Sessions): Promise<PostgresSession | undefined> {
-    const dialing = dial(this.#config!, 'ketrel-aux', { allowTls: usesTls })
-    const aux = await this.#prepareAux(dialing)
-    try {
-      if (aux) await this.readiness.runBootstrapSql(aux, pooling)
-      if (aux) await this.readiness.applyTimeout(aux)
-      return aux
-    } catch (error) {
-      await aux?.end()
-      throw error
-    }
-  }
-
-  /**
-   * Undefined when there is no second session to be had: the server refuses or closes it, or a pooler has none left
-   * and lets it wait. The user's own session does without.
-   */
-  async #prepareAux(
-    dialing: Promise<DialedSession>,
-    first: Promise<unknown> = Promise.resolve(),
-  ): Promise<PostgresSession | undefined> {
-    let aux: PostgresSession | undefined
-    let isGivenUp = false
-    const preparing = dialing.then(async (dialed) => {
-      aux = new PostgresSession('aux', dialed, this.#owner)
-      if (isGivenUp) aux.destroy()
-      else await this.readiness.prepare(aux)
-    })
-    preparing.catch(() => {}) // it may fail while the first is still waited for
-    await first.catch(() => {})
-    try {
-      const withinMs = SECOND_SESSION_WITHIN_MS + this.readiness.loginMs
-      if (!(await settledWithin(withinMs, preparing))) throw new Error(`no answer in ${withinMs}ms`)
-      await preparing
-      return aux
-    } catch (error) {
-      isGivenUp = true
-      aux?.destroy()
-      console.error(`[ketrel] no second postgres session: ${errorText(error)}`)
-      return undefined
-    }
-  }
-
   /** A side read between the user's statements, and never within a transaction of theirs. */
   async #withIdlePrimary<Outcome>(
     job: (primary: PostgresSession) => Promise<Outcome>,
@@ -569,15 +469,5 @@ async function bothOrFailure<One, Other extends { end(): Promise<void> } | undef
   throw first.reason
 }
 
-const REFUSAL_HOLDS_MS = 60_000
-const SECOND_SESSION_WITHIN_MS = 3_000
-
 const ONE_SESSION_IN_USE =
   'This login may open only one session, and your transaction has it. Commit or roll back first.'
-
-/** Only the side session is gone: the connection stands, and must not be opened anew for it. */
-class AuxLostError extends Error {
-  constructor() {
-    super('The server closed the session in which this ran. It may or may not have taken effect.')
-  }
-}

@@ -200,7 +200,7 @@ export class PostgresDriver implements SqlEngineDriver {
         aux.client.off('notice', hear)
       }
     }
-    return this.connection.withAux(run, { isRead: timeoutMs !== undefined })
+    return this.connection.sideSession.use(run, { isRead: timeoutMs !== undefined })
   }
 
   async aiQuery(
@@ -226,7 +226,7 @@ export class PostgresDriver implements SqlEngineDriver {
     }
     const cancel = () => this.cancelAux()
     const stoppable = (aux: PostgresSession) => untilStopped(signal, cancel, () => read(aux))
-    return this.connection.withAux(stoppable, { isRead: true })
+    return this.connection.sideSession.use(stoppable, { isRead: true })
   }
 
   explain(sql: string, analyze: boolean, params?: unknown[]): Promise<QueryResult> {
@@ -347,7 +347,7 @@ export class PostgresDriver implements SqlEngineDriver {
   }
 
   introspect(opts?: IntrospectOpts): Promise<SchemaInfo> {
-    return this.connection.withAux((aux) => introspectPostgres(aux, opts), { isRead: true })
+    return this.connection.sideSession.use((aux) => introspectPostgres(aux, opts), { isRead: true })
   }
 
   async listen(channel: string): Promise<void> {
@@ -362,7 +362,9 @@ export class PostgresDriver implements SqlEngineDriver {
 
   /** Sent at once, also while a transaction of the user is open. */
   async notify(channel: string, payload: string): Promise<void> {
-    await this.connection.withAux((aux) => aux.ask('SELECT pg_notify($1, $2)', [channel, payload]))
+    await this.connection.sideSession.use((aux) =>
+      aux.ask('SELECT pg_notify($1, $2)', [channel, payload]),
+    )
   }
 
   setNoticeListener(listener: (notice: PgNotice) => void): void {

@@ -274,8 +274,8 @@ async function describeColumns(
     if (!session.isInTransaction) await learn(session).catch(() => {}) // a failure would abort it
   } else if (oids.length + tables.length > 0 && !customTypes.isAwaited) {
     customTypes.isAwaited = true // later reads do not wait a second time for the same answer
-    const learnt = connection
-      .withAux(learn, { isRead: true })
+    const learnt = connection.sideSession
+      .use(learn, { isRead: true })
       .catch(() => {})
       .finally(() => (customTypes.isAwaited = false))
     await settledWithin(NAMES_WAIT_MS, learnt)

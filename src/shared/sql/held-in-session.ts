@@ -2,7 +2,7 @@
 // use? They are gone when the connection breaks, and the next UPDATE then finds another table of the same name. A
 // pooler hands them to other programs.
 
-import { runSkeletonWithNames } from './sql-skeleton'
+import { MARIADB_BLOCK, runSkeletonWithNames, statementsOfBlock } from './sql-skeleton'
 import { MAKES_ROUTINE } from './session-values'
 import { standsForTable } from './stands-for-table'
 
@@ -40,6 +40,10 @@ function heldAsNamed(sql: string, engine: string): readonly Held[] {
   if (DISCARDS.test(skeleton)) return [gives('table')]
   if (MAKES_ROUTINE.test(skeleton)) return [] // whose body runs later
   if (engine === 'postgres' && skeleton.startsWith('do ')) return heldByBlock(sql)
+  if (engine === 'mysql' && MARIADB_BLOCK.test(skeleton)) {
+    const held = heldBySteps(skeleton, engine).filter(({ name }) => !/^lock\b/.test(name))
+    return [...held, ...locksOf(sql, skeleton, engine)]
+  }
   const [drops] = DROPS.exec(skeleton) ?? []
   if (drops !== undefined) {
     const names = skeleton.slice(drops.length).replace(/ (?:cascade|restrict)$/, '')
@@ -47,7 +51,10 @@ function heldAsNamed(sql: string, engine: string): readonly Held[] {
   }
   if (RELEASES_ALL.test(skeleton)) return [gives('lock')]
   const ofMysql = engine === 'mysql' ? heldInMysql(skeleton) : []
-  if (ofMysql.length > 0) return ofMysql
+  return ofMysql.length > 0 ? ofMysql : locksOf(sql, skeleton, engine)
+}
+
+function locksOf(sql: string, skeleton: string, engine: string): Held[] {
   const lock = LOCKS[engine]
   if (!lock?.test(skeleton)) return []
   // A skeleton hides texts, and the keys may be some.
@@ -77,8 +84,11 @@ export function renamedInSession(
 /** A block of PostgreSQL may make temporary tables on its way. */
 function heldByBlock(sql: string): Held[] {
   const [, , body = ''] = /\$(\w*)\$([^]*)\$\1\$/.exec(sql) ?? []
-  const statements = skeletonOf(body, 'postgres').split(/; ?|\b(?:begin|then|else|loop) /)
-  return statements.flatMap((statement) => [...heldInSession(statement, 'postgres')])
+  return heldBySteps(skeletonOf(body, 'postgres'), 'postgres')
+}
+
+function heldBySteps(block: string, engine: string): Held[] {
+  return statementsOfBlock(block).flatMap((statement) => [...heldAsNamed(statement, engine)])
 }
 
 function heldInMysql(skeleton: string): Held[] {

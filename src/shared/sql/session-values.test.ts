@@ -7,6 +7,7 @@ test.each<[string, string[]]>([
   ['UPDATE seq SET id = LAST_INSERT_ID(id + 1)', []],
   ['SET @a = 1, @b = @a + 1', []],
   ['SET @b = @a + 1', ['@a']],
+  ['BEGIN NOT ATOMIC SET @a = 1; INSERT INTO t VALUES (@a, @b); END', ['@b']],
   [`UPDATE t SET a = @'a'`, ['@`a`']],
   ['/*!40101 SET sql_mode = @old */', ['@old']],
   ['SELECT max(a) INTO @x FROM t', []],

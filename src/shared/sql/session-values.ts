@@ -2,7 +2,7 @@
 // row inserted last, the rows that were changed? A new session answers with NULL or 0, and the next UPDATE would
 // store that.
 
-import { runSkeletonWithNames } from './sql-skeleton'
+import { MARIADB_BLOCK, runSkeletonWithNames, statementsOfBlock } from './sql-skeleton'
 
 export interface SessionValues {
   /** Variables that may have another value after the statement. */
@@ -61,6 +61,16 @@ const READS: Readonly<Record<string, { readonly values: RegExp; readonly last: R
 }
 
 function variablesOf(skeleton: string): Omit<SessionValues, 'usesLast'> {
+  if (MARIADB_BLOCK.test(skeleton)) {
+    const steps = statementsOfBlock(skeleton).map(variablesOf)
+    const sets = steps.flatMap((step) => step.sets)
+    // What one step sets, a later one finds.
+    const uses = steps.flatMap((step, index) => {
+      const before = steps.slice(0, index).flatMap((earlier) => earlier.sets)
+      return step.uses.filter((name) => !before.includes(name))
+    })
+    return { sets, uses, isPlain: false, hasSettings: steps.some((step) => step.hasSettings) }
+  }
   const set = /^set (?!statement )/.exec(skeleton)
   if (set) return variablesOfSet(skeleton.slice(set[0].length))
   const found = skeleton.match(VARIABLES) ?? []

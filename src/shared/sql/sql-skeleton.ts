@@ -199,6 +199,11 @@ function markOf(
 /** MariaDB runs such blocks outside a routine too. An ordinary BEGIN only begins a transaction. */
 export const MARIADB_BLOCK = /^(?:begin not atomic|case|for|if|loop|repeat|while)\b/
 
+/** Splits the skeleton of a block into its statements and the conditions between them. */
+export function statementsOfBlock(skeleton: string): string[] {
+  return skeleton.split(/; ?|\b(?:begin(?: not atomic)?|then|else|loop|repeat|do) /)
+}
+
 /** The first keyword of the statement that runs, or the empty text. */
 export function leadingKeyword(sql: string, engine?: string | null): string {
   return skeletonKeyword(withinSetStatement(sqlSkeleton(sql, engine))[0]!)

@@ -4,6 +4,7 @@
 import { z } from 'zod'
 import type { AiModelSchema } from '../../../shared/ai/model-list'
 import { vendorName, vendorOfId } from '../../../shared/ai/model-vendors'
+import { UNKNOWN_MODEL } from '../../../shared/ai/unknown-model'
 import { isRecord } from '../../../shared/is-record'
 
 const texts = z.array(z.string()).nullish()
@@ -45,14 +46,8 @@ export function normalizeLocalModels(body: unknown): AiModelSchema[] {
     name: id,
     vendor: 'local',
     vendorName: 'Local',
-    created: 0,
-    contextLength: null,
-    promptPrice: null,
-    completionPrice: null,
-    tools: true,
-    vision: false,
+    ...UNKNOWN_MODEL,
     free: true,
-    expires: null,
   }))
 }
 

@@ -2,6 +2,7 @@
 
 import type { AiModelSchema } from '../../../shared/ai/model-list'
 import { vendorName, vendorOfId } from '../../../shared/ai/model-vendors'
+import { UNKNOWN_MODEL } from '../../../shared/ai/unknown-model'
 
 export function stubModel(id: string): AiModelSchema {
   const vendor = vendorOfId(id)
@@ -11,13 +12,6 @@ export function stubModel(id: string): AiModelSchema {
     name: name || id,
     vendor,
     vendorName: vendorName(vendor),
-    created: 0,
-    contextLength: null,
-    promptPrice: null,
-    completionPrice: null,
-    tools: true,
-    vision: false,
-    free: false,
-    expires: null, // nothing speaks against tools
+    ...UNKNOWN_MODEL,
   }
 }

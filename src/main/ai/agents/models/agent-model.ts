@@ -3,6 +3,7 @@
 import type { AiCliProvider } from '../../../../shared/ai/cli-agents'
 import type { AiModelSchema } from '../../../../shared/ai/model-list'
 import { vendorName } from '../../../../shared/ai/model-vendors'
+import { UNKNOWN_MODEL } from '../../../../shared/ai/unknown-model'
 
 const VENDORS: Readonly<Record<AiCliProvider, string>> = {
   codex: 'openai',
@@ -17,14 +18,8 @@ export function agentModel(
   return {
     vendor,
     vendorName: vendorName(vendor),
-    created: 0,
-    contextLength: null,
-    promptPrice: null,
-    completionPrice: null,
-    tools: true,
+    ...UNKNOWN_MODEL,
     vision: true,
-    free: false,
-    expires: null,
     ...known,
   }
 }

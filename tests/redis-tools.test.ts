@@ -36,6 +36,7 @@ async function run(line: string): Promise<string> {
 async function newestOutput(): Promise<string> {
   const entry = app.page.getByRole('log').locator('> div > div').last()
   await expect.poll(() => entry.innerText()).not.toContain('waiting…')
+  await button('Send').waitFor() // the next line is taken only now
   return entry.innerText()
 }
 
@@ -50,7 +51,8 @@ test('a command line that asks before it destroys, and ends what waits', async (
   await field('Redis command').click()
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Enter')
-  await expect.poll(() => redis.get('greeting')).toBe('hello there')
+  expect(await newestOutput()).toContain('OK')
+  expect(await redis.get('greeting')).toBe('hello there')
 
   await field('Redis command').fill('FLUSHDB')
   await page.keyboard.press('Enter')

@@ -304,7 +304,11 @@ describe('MariaDB', () => {
   test.each([
     ['SELECT max(price) * 10 INTO @p FROM acc', 'UPDATE acc SET price = @p WHERE id = 1'],
     ['SET @n = 0; SET @n = @n + 1', 'SELECT @n', 'SET @n = 5'],
-    ['BEGIN NOT ATOMIC SET @block = 5;\nEND', 'SELECT @block', 'SET @block = 5'],
+    [
+      'BEGIN NOT ATOMIC IF (1 > 0) THEN SET @block = 5;\nEND IF;\nEND',
+      'SELECT @block',
+      'SET @block = 5',
+    ],
     [
       'SET @m = 0; SELECT @m := @m + price FROM acc',
       'INSERT INTO acc (price) VALUES (@m)',

@@ -58,6 +58,7 @@ test.each([
   ['sqlite', 'CREATE TEMP TRIGGER t AFTER INSERT ON a BEGIN SELECT 1; END', 'trigger t'],
   ['mysql', '/*!40000 CREATE TEMPORARY TABLE goods (a int) */', 'table goods'],
   ['mysql', 'BEGIN NOT ATOMIC CREATE TEMPORARY TABLE goods (a int); END', 'table goods'],
+  ['mysql', 'IF a THEN CREATE TEMPORARY TABLE goods (a int); END IF', 'table goods'],
   ['mysql', 'CREATE TEMPORARY TABLE goods (a int)', 'table shop.goods', 'shop'],
   ['mysql', 'CREATE TEMPORARY TABLE `other`.`my goods` (a int)', 'table other.my goods', 'shop'],
 ])('on %s, the session keeps: %s', (engine, sql, name, database?: string) => {

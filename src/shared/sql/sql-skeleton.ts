@@ -201,7 +201,9 @@ export const MARIADB_BLOCK = /^(?:begin not atomic|case|for|if|loop|repeat|while
 
 /** Splits the skeleton of a block into its statements and the conditions between them. */
 export function statementsOfBlock(skeleton: string): string[] {
-  return skeleton.split(/; ?|\b(?:begin(?: not atomic)?|then|else|loop|repeat|do) /)
+  const steps = skeleton.split(/; ?|\b(?:begin(?: not atomic)?|then|else|loop|repeat|do) /)
+  // A condition without its IF or WHILE: with it, it would pass for another block.
+  return steps.map((step) => step.trim().replace(MARIADB_BLOCK, '').trim())
 }
 
 /** The first keyword of the statement that runs, or the empty text. */

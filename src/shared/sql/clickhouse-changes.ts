@@ -6,11 +6,14 @@ const ALTERED_TABLE = new RegExp(
   String.raw`^alter (?:temporary )?table (?:if exists )?${NAME}(?: on cluster (?:''|${NAME}))? ?(?=\(|\s|$)`,
 )
 
+// A view that refreshes itself puts its rows in the place of those that its target has, unless it appends them.
+const REFRESHES_INTO = String.raw`materialized view .*\brefresh (?:every|after)\b(?:(?!\b(?:append|as)\b).)*\bto\b`
+
 const HARMLESS = new RegExp(
   `^(?:${[
     String.raw`\(*(?:select|from|with|values|show|describe|desc|explain|exists|check|use|set|watch)\b`,
     String.raw`insert\b`,
-    String.raw`create (?!or replace\b)|create or replace (?:view|function)\b`,
+    String.raw`create (?!or replace\b|${REFRESHES_INTO})|create or replace (?:view|function)\b`,
     String.raw`attach|undrop|grant|revoke|backup|kill|begin|commit|rollback`,
     String.raw`optimize (?!.*\b(?:deduplicate|cleanup)\b)`,
     String.raw`system (?:flush|reload|sync|start|wait|drop [a-z ]*cache)\b`,

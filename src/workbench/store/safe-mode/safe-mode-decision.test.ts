@@ -167,6 +167,7 @@ test.each([
   ],
   ...[`WITH 1 AS a INSERT INTO FUNCTION file('x.csv') SELECT a`, 'SYSTEM SHUTDOWN', 'UNHEARD OF t'],
   ...['CREATE TABLE a (id Int8) ORDER BY id PARALLEL WITH DROP TABLE b', 'DROP TABLE t'],
+  'CREATE MATERIALIZED VIEW v REFRESH EVERY 1 HOUR TO t AS SELECT 1 AS id',
 ])('on production ClickHouse, the user is asked about %s', (sql) => {
   expect(verdict(sql, 'off', { engine: 'clickhouse', prodTagged: true })).toBe('prod')
 })
@@ -182,6 +183,9 @@ test.each([
   ...['ALTER TABLE t MODIFY COLUMN a CODEC(ZSTD(3)), MODIFY COLUMN b REMOVE COMMENT'],
   ...[`ALTER TABLE "t" ON CLUSTER '{c}' MODIFY SETTING a = 1, b = 2`, 'OPTIMIZE TABLE t FINAL'],
   ...['SYSTEM FLUSH LOGS', 'SYSTEM DROP MARK CACHE', 'GRANT SELECT ON t TO ann', '-- nothing'],
+  'CREATE MATERIALIZED VIEW v TO t AS SELECT 1 AS id',
+  'CREATE MATERIALIZED VIEW v REFRESH AFTER 1 DAY APPEND TO t AS SELECT 1 AS id',
+  'CREATE MATERIALIZED VIEW v REFRESH EVERY 1 DAY ORDER BY id AS SELECT 1 AS id ORDER BY id WITH FILL TO 9',
 ])('on production ClickHouse, nobody is asked about %s', (sql) => {
   expect(verdict(sql, 'off', { engine: 'clickhouse', prodTagged: true })).toBe('run')
 })

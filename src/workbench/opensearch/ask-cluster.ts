@@ -1,8 +1,11 @@
 // Sends a REST request for a screen. Unless it succeeds, it throws an error with the cluster's own words.
 
+import { errorWithCode } from '../../shared/errors/error-code'
 import { isRecord } from '../../shared/is-record'
+import { isOsReadRequest } from '../../shared/opensearch/read-policy'
 import type { OsRawResponse } from '../../shared/opensearch/records'
 import { ipc } from '../base/ipc'
+import { answerToChange } from './run-failure'
 
 type OsRequest = Parameters<typeof ipc.os.request>[0]
 type Refusal = Pick<OsRawResponse, 'status' | 'body'>
@@ -11,9 +14,22 @@ export async function askCluster(
   request: OsRequest,
   refusalText?: (refusal: Refusal) => string,
 ): Promise<OsRawResponse> {
-  const answer = await ipc.os.request(request)
+  const answer = await sendToCluster(request)
   assertSuccess(answer, refusalText)
   return answer
+}
+
+/** Resolves to refusals as well. If it may have come to a change without an answer, the error says so. */
+export function sendToCluster(request: OsRequest): Promise<OsRawResponse> {
+  const answer = ipc.os.request(request)
+  if (isOsReadRequest(request.method, request.path, request.body)) return answer
+  return answerToChange(answer.then(assertAnswered))
+}
+
+/** A proxy gives up earlier than we do, and the cluster itself after its own time limit. */
+function assertAnswered(answer: OsRawResponse): OsRawResponse {
+  if (answer.status !== 408 && answer.status !== 504) return answer
+  throw errorWithCode('REQUEST_TIMED_OUT', reasonOrAnswer(answer))
 }
 
 export function assertSuccess(

@@ -1,8 +1,9 @@
 import { hasCode } from '../../shared/errors/error-code'
+import { lossOf } from '../../shared/errors/loss'
 import { errMessage } from './err-message'
 
-// The cluster, or a proxy before it, has no one code for this.
-const TIMED_OUT_THERE = /timed out/i
+// The cluster, a proxy before it and the socket have no one code for this.
+const NO_ANSWER = /timed out|socket hang up|read E[A-Z]+/i
 
 /**
  * Returns the message for a failed run. It warns if a write was cancelled or timed out: the cluster goes on with it
@@ -11,7 +12,17 @@ const TIMED_OUT_THERE = /timed out/i
 export function runFailure(error: unknown, { isWrite = false } = {}): string {
   const isCancelled = hasCode(error, 'REQUEST_CANCELLED')
   const text = isCancelled ? 'Request cancelled' : errMessage(error)
-  const isTimedOut = hasCode(error, 'REQUEST_TIMED_OUT') || TIMED_OUT_THERE.test(text)
-  const mayGoOn = isWrite && (isCancelled || isTimedOut)
-  return mayGoOn ? `${text}. The cluster may still carry it out.` : text
+  const isUnanswered =
+    hasCode(error, 'REQUEST_TIMED_OUT') || lossOf(error) === 'dropped' || NO_ANSWER.test(text)
+  const mayGoOn = isWrite && (isCancelled || isUnanswered)
+  return mayGoOn ? `${text.replace(/\.$/, '')}. The cluster may still carry it out.` : text
+}
+
+/** Hands on the answer to a change. An error says whether the cluster may still carry it out. */
+export async function answerToChange<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  try {
+    return await answer
+  } catch (error) {
+    throw new Error(runFailure(error, { isWrite: true }), { cause: error })
+  }
 }

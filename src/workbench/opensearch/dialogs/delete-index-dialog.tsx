@@ -16,6 +16,7 @@ import {
   DialogTitle,
 } from '../../ui/dialog'
 import { errMessage } from '../err-message'
+import { answerToChange } from '../run-failure'
 import { ProdNotice } from './prod-notice'
 import { TypedConfirmation } from './typed-confirmation'
 
@@ -39,7 +40,7 @@ function Question({ name }: { name: string }) {
     setBusy(true)
     setError(null)
     try {
-      const { acknowledged } = await ipc.os.deleteIndex(name)
+      const { acknowledged } = await answerToChange(ipc.os.deleteIndex(name))
       await refreshOsOverview()
       if (!acknowledged) {
         throw new Error('The cluster has not confirmed this. See whether the index is gone.')

@@ -3,8 +3,7 @@
 import { isRecord } from '../../../shared/is-record'
 import { prettyJson } from '../../../shared/json-text'
 import type { OsRawResponse } from '../../../shared/opensearch/records'
-import { ipc } from '../../base/ipc'
-import { assertSuccess, reasonOrAnswer, refusalReason } from '../ask-cluster'
+import { assertSuccess, reasonOrAnswer, refusalReason, sendToCluster } from '../ask-cluster'
 import { getDocument } from '../documents/delete-document'
 import {
   changeParameters,
@@ -60,7 +59,7 @@ export async function createDocument(
   if (isOwnId && /document id is not supported/i.test(refusalReason(answer.body) ?? '')) {
     // Some collections of AWS's serverless service choose every id themselves.
     const path = `/${encodeURIComponent(place.index)}/_doc?refresh=true`
-    return assertSaved(await ipc.os.request({ method: 'POST', path, body: text }))
+    return assertSaved(await sendToCluster({ method: 'POST', path, body: text }))
   }
   const isRepeat = answer.status === 409 && earlier?.id === place.id
   if (isRepeat && (await wasSaved(place, text, { isOwnId, earlier, isNew: true }))) return
@@ -103,7 +102,7 @@ function sourceText({ body, rawBody }: OsRawResponse): string {
 }
 
 function put(path: string, body: string, parameters: URLSearchParams) {
-  return ipc.os.request({ method: 'PUT', path: `${path}?${parameters}`, body })
+  return sendToCluster({ method: 'PUT', path: `${path}?${parameters}`, body })
 }
 
 function assertSaved(answer: OsRawResponse): void {

@@ -3,7 +3,7 @@
 import { isRecord } from '../../../shared/is-record'
 import type { OsRawResponse } from '../../../shared/opensearch/records'
 import { ipc } from '../../base/ipc'
-import { assertSuccess, wholeAnswer } from '../ask-cluster'
+import { assertSuccess, sendToCluster, wholeAnswer } from '../ask-cluster'
 import {
   changeParameters,
   documentPath,
@@ -14,7 +14,7 @@ import {
 /** Deletes a document as the user has seen it. One that is gone already counts as deleted. */
 export async function deleteDocument(document: SeenDocument): Promise<void> {
   const path = `${documentPath(document)}?${changeParameters(document)}`
-  const answer = await ipc.os.request({ method: 'DELETE', path })
+  const answer = await sendToCluster({ method: 'DELETE', path })
   // The cluster also calls it a conflict when the document is gone.
   if (answer.status !== 409) wasThere(answer)
   else if (await getDocument(document)) {

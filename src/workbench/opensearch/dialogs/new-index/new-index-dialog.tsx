@@ -14,6 +14,7 @@ import { Segmented } from '../../../ui/segmented'
 import { useDiscardQuestion } from '../../../ui/use-discard-question'
 import { errMessage } from '../../err-message'
 import { OsCodeEditor } from '../../os-code-editor'
+import { answerToChange } from '../../run-failure'
 import { CountInput } from './count-input'
 import { FieldRows } from './field-rows'
 import { EMPTY_SPEC, hiddenParts, indexBody, readIndexSpec, type IndexSpec } from './index-spec'
@@ -229,7 +230,7 @@ function Counts({
 
 async function createIndex(name: string, body: string): Promise<void> {
   const { activeConfig } = useSession.getState()
-  const { acknowledged } = await ipc.os.createIndex(name, body)
+  const { acknowledged } = await answerToChange(ipc.os.createIndex(name, body))
   await useSession.getState().refreshOsOverview()
   if (!acknowledged) {
     throw new Error('The cluster has not confirmed the new index. See whether it is in the list.')

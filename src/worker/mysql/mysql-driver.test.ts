@@ -285,6 +285,25 @@ describe('cancelling', () => {
     expect(await worker.ask('cancel', {})).toMatchObject({ delivered: false })
   })
 
+  test('tells which tables keep what was written until then', async () => {
+    await onServer(
+      'CREATE OR REPLACE TABLE old_items (id int) ENGINE = MyISAM',
+      'INSERT INTO old_items VALUES (1), (2)',
+    )
+    const cancelWhenAsleep = async (sql: string) => {
+      const deletion = worker.query(sql)
+      const sleeping = `SELECT id FROM information_schema.processlist WHERE db = database() AND state = 'User sleep'`
+      await expect.poll(() => onServer(sleeping)).toHaveLength(1)
+      await worker.ask('cancel', {})
+      return deletion
+    }
+    const deletion = cancelWhenAsleep('DELETE FROM old_items WHERE id = 1 OR sleep(99)')
+    await expect(deletion).rejects.toThrow('What was written to old_items until then stays')
+    expect(await onServer('SELECT id FROM old_items')).toEqual([[2]])
+    const copy = 'INSERT INTO items (id) SELECT id + 7 FROM old_items WHERE sleep(99) = 0'
+    await expect(cancelWhenAsleep(copy)).rejects.toThrow(cancelled)
+  })
+
   test('does not wait for a side read, which can be cancelled as well', async () => {
     const slowRead = worker.ask('sidebandQuery', { sql: slowSql })
     const slow = worker.query(slowSql)

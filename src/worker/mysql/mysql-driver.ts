@@ -44,6 +44,7 @@ import { readBounded, streamRows } from './reads'
 import { withRowCount } from './row-count'
 import type { MysqlSession } from './session'
 import { sideReadViolation } from './side-read-violation'
+import { stoppedChange } from './stopped-change'
 import { withStrictEdits } from './strict-edits'
 
 const AI_TIMEOUT_MS = 30_000
@@ -127,7 +128,9 @@ export class MysqlDriver implements SqlEngineDriver {
         notices.push(...(await readWarnings(primary)))
       } catch (error) {
         if (!internal) primary.noteUsersStatement({ hasFailed: true })
-        const told = internal ? error : await withWarnings(primary, error)
+        const told = internal
+          ? error
+          : await stoppedChange(primary, statement, await withWarnings(primary, error))
         // The user is never told of this transaction, which would keep the locks of the statement.
         if (begins) await primary.run('ROLLBACK').catch(() => {})
         throw told

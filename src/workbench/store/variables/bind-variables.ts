@@ -97,7 +97,9 @@ export function inlineAllButSecrets(
 /** Whether the value is a number behind LIMIT or OFFSET, where most engines take nothing but bare digits. */
 function isRowCount(before: string, { mode, value }: SavedVariableValue): boolean {
   const isDigits = mode === 'text' && /^\d+$/.test(value.trim())
-  return isDigits && /\b(?:(?:limit|offset)\s+|limit\s+\d+\s*,\s*)$/i.test(before)
+  return (
+    isDigits && /\b(?:(?:limit|offset|fetch\s+(?:first|next))\s+|limit\s+\d+\s*,\s*)$/i.test(before)
+  )
 }
 
 function sqlLiteral(value: SavedVariableValue, engine: string | null | undefined): string {

@@ -30,6 +30,12 @@ test.each<[string, Record<string, SavedVariableValue>, string | undefined, strin
   ['SELECT :t', { t: value('text', "it's \\") }, 'mysql', "SELECT 'it''s \\\\'"],
   ['SELECT :n LIMIT :n, :n', { n: value('text', '5') }, 'mysql', "SELECT '5' LIMIT 5, 5"],
   ['SELECT 1 LIMIT :n', { n: value('text', '5') }, 'clickhouse', 'SELECT 1 LIMIT 5'],
+  [
+    'SELECT 1 FETCH FIRST :n ROWS ONLY',
+    { n: value('text', '5') },
+    'mysql',
+    'SELECT 1 FETCH FIRST 5 ROWS ONLY',
+  ],
   ['SELECT 1 LIMIT :n', { n: value('text', '5 --') }, 'mysql', "SELECT 1 LIMIT '5 --'"],
   ['SELECT * ORDER BY :by', { by: value('raw', ' a DESC ') }, 'sqlite', 'SELECT * ORDER BY a DESC'],
   [

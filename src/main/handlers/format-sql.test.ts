@@ -64,6 +64,20 @@ test.each([
   expect((await formatSql(sql, 'clickhouse')).replace(/\s+/g, ' ')).toBe(expected)
 })
 
+test.each([
+  ['truncate option;', 'TRUNCATE option;'],
+  ['drop table if exists system', 'DROP TABLE IF EXISTS system'],
+  [
+    'with window as (select 1) select * from window',
+    'WITH window AS ( SELECT 1 ) SELECT * FROM window',
+  ],
+  ['alter table a rename to function', 'ALTER TABLE a RENAME TO function'],
+  ['rename table a to option', 'RENAME TABLE a TO option'],
+  ['truncate table a; explain update a set b = 1', 'TRUNCATE TABLE a; EXPLAIN UPDATE a SET b = 1'],
+])('tables of MySQL, whose case counts, keep their names: %s', async (sql, expected) => {
+  expect((await formatSql(sql, 'mysql')).replace(/\s+/g, ' ')).toBe(expected)
+})
+
 describe('a new layout says the same to the server', () => {
   const run: Partial<Record<ConnectionEngine, (sql: string) => Promise<unknown>>> = {}
 

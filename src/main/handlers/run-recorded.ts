@@ -7,6 +7,7 @@ import { dialectFor } from '../../shared/engines/sql-dialect'
 import { translatePlaceholders } from '../../shared/engines/translate-placeholders'
 import { errorText } from '../../shared/errors/error-text'
 import { secretHider } from '../../shared/redaction/secret-hider'
+import { knownRowCount } from '../../shared/results/known-row-count'
 import type { QueryResultInTransit } from '../../shared/results/packed-rows'
 import { sqlReading } from '../../shared/sql/sql-reading'
 import type { AppContext } from '../app-context'
@@ -38,9 +39,11 @@ export async function runRecorded(
   const sql = asItRan(statement, origin?.engine)
   try {
     const result = await run()
-    const { rowCount, durationMs } = result
-    history.recordHistory({ connectionId, sql, rowCount, durationMs, error: null, executedAt })
-    const audited = { sql, source, affectedRows: rowCount, durationMs, ts: executedAt }
+    const { durationMs } = result
+    const affectedRows = knownRowCount(result, origin?.engine)
+    const outcome = { rowCount: affectedRows ?? null, durationMs, error: null }
+    history.recordHistory({ connectionId, sql, executedAt, ...outcome })
+    const audited = { sql, source, affectedRows, durationMs, ts: executedAt }
     audit.recordAuditStatements(origin, [audited])
     return result
   } catch (failure) {

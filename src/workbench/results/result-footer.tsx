@@ -15,6 +15,7 @@ import { kbd } from '../ui/shortcut'
 import { RunStatusChip } from './run-status/run-status-chip'
 import { tableViewFor } from '../grid/table-view-for'
 import { errorText } from '../../shared/errors/error-text'
+import { knownRowCount } from '../../shared/results/known-row-count'
 import { useActiveTabSansSql } from '../store/tabs/use-active-tab'
 import { useSession } from '../store/use-session'
 import { useWorkbench, type ResultView } from '../store/use-workbench'
@@ -292,7 +293,8 @@ function settledText(
   engine: string | undefined,
 ) {
   if (kind === 'table' || !queryResult || queryRunState === 'running') return undefined
-  const { columns, command, rowCount, durationMs } = queryResult
+  const { columns, command, durationMs } = queryResult
+  const rowCount = knownRowCount(queryResult, engine)
   const total =
     queryResults.length > 1
       ? queryResults.reduce((sum, result) => sum + result.durationMs, 0)
@@ -300,7 +302,8 @@ function settledText(
   const isChange = columns.length === 0 && command !== undefined && command !== 'SELECT'
   // ClickHouse counts what its materialized views have written, too.
   const outcome = engine === 'clickhouse' ? 'written' : 'affected'
-  const affected = isChange ? `${rowCount.toLocaleString()} ${outcome} · ` : ''
+  const affected =
+    isChange && rowCount !== undefined ? `${rowCount.toLocaleString()} ${outcome} · ` : ''
   return affected + formatDuration(total)
 }
 

@@ -39,6 +39,7 @@ const TABS_OVERSCAN = 4
 /** A script may have thousands of statements, so only the tabs in sight are drawn. */
 function Tabs({ tab }: { tab: WorkbenchTab }) {
   const rows = useStatementRows()
+  const engine = useSession((session) => session.activeConfig?.engine)
   const shown = useShownError()
   const showsError = isErrorTabActive(tab)
   const keys = `${kbd('⌥←').replace(/^⌘|^Ctrl\+/, '')}/→ to switch`
@@ -61,12 +62,12 @@ function Tabs({ tab }: { tab: WorkbenchTab }) {
         <ResultTab
           key={index}
           isSelected={!showsError && index === tab.activeResultIndex}
-          title={`${summarizeResult(result)} — ${keys}`}
+          title={`${summarizeResult(result, engine)} — ${keys}`}
           onClick={() => showStatementResult(index)}
         >
           Result {index + 1}{' '}
           <span className="truncate font-mono text-12 text-fg-2">
-            {commandBadge(result.command, result.rowCount, result.sql)}
+            {commandBadge(result, engine)}
           </span>
           {notices.length > 0 && <TriangleAlert className="text-warning-text" />}
         </ResultTab>

@@ -15,9 +15,12 @@ test.each<[string | undefined, string | undefined, string]>([
 })
 
 test('counts belong to statements that touch rows', () => {
-  expect(commandBadge('insert ', 1204)).toBe(`INSERT ${(1204).toLocaleString()}`)
+  expect(commandBadge({ command: 'insert ', rowCount: 1204 })).toBe(
+    `INSERT ${(1204).toLocaleString()}`,
+  )
   expect(commandDetail('UPDATE', 1)).toBe('1 row affected')
   expect(commandDetail('INSERT', 6, 'clickhouse')).toContain('6 rows written, materialized views')
+  expect(commandDetail('DELETE', 0, 'clickhouse')).not.toContain('0') // it never counts them
   expect(commandDetail('SELECT', 2)).toBe('2 rows')
   expect(commandDetail('CREATE', 0)).toBe('Query executed successfully')
 })

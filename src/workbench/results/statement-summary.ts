@@ -3,6 +3,7 @@
 // created or dropped object comes from the SQL text.
 
 import { counted, plural } from '../../shared/plural'
+import { countsRows, knownRowCount } from '../../shared/results/known-row-count'
 import type { QueryResult } from '../../shared/results/query-result'
 import { formatDuration } from '../base/format-duration'
 
@@ -27,7 +28,7 @@ export function commandDetail(
   engine?: string,
 ): string {
   const tag = tagOf(command)
-  if (!ROW_COUNT_COMMANDS.has(tag)) return 'Query executed successfully'
+  if (!countsRows(command, engine)) return 'Query executed successfully'
   const rows = `${rowCount.toLocaleString()} ${plural(rowCount, 'row')}`
   if (tag === 'SELECT' || tag === 'FETCH') return rows
   // ClickHouse counts what its materialized views have written with the rows of the table.
@@ -37,15 +38,19 @@ export function commandDetail(
 }
 
 /** "INSERT 1,204". */
-export function commandBadge(command: string | undefined, rowCount: number, sql?: string): string {
-  const tag = tagOf(command)
-  return ROW_COUNT_COMMANDS.has(tag)
-    ? `${tag} ${rowCount.toLocaleString()}`
+export function commandBadge(
+  { command, rowCount, sql }: Pick<QueryResult, 'command' | 'rowCount' | 'sql'>,
+  engine?: string,
+): string {
+  return countsRows(command, engine)
+    ? `${tagOf(command)} ${rowCount.toLocaleString()}`
     : commandTitle(command, sql)
 }
 
-export function summarizeResult({ command, rowCount, durationMs }: QueryResult): string {
-  return `${command ?? 'OK'} · ${counted(rowCount, 'row')} · ${formatDuration(durationMs)}`
+export function summarizeResult(result: QueryResult, engine?: string): string {
+  const rowCount = knownRowCount(result, engine)
+  const rows = rowCount === undefined ? [] : [counted(rowCount, 'row')]
+  return [result.command ?? 'OK', ...rows, formatDuration(result.durationMs)].join(' · ')
 }
 
 export function stripLeadingComments(sql: string): string {
@@ -57,17 +62,6 @@ function tagOf(command = ''): string {
 }
 
 const HEAD_CHARS = 200 // more than any verb and kind need, of a text that may be a whole dump
-
-const ROW_COUNT_COMMANDS = new Set([
-  'INSERT',
-  'UPDATE',
-  'DELETE',
-  'MERGE',
-  'COPY',
-  'MOVE',
-  'FETCH',
-  'SELECT',
-])
 
 const DDL_VERBS = new Set(['CREATE', 'ALTER', 'DROP'])
 

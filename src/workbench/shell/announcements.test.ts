@@ -52,7 +52,7 @@ test.each([
 })
 
 test('a result is told by its command, its rows and its time', () => {
-  const result = { command: 'UPDATE', rowCount: 1, truncated: false, durationMs: 12.4 }
+  const result = { columns: [], command: 'UPDATE', rowCount: 1, truncated: false, durationMs: 12.4 }
   const told = (change: object) => describeQueryOutcome({ ...result, ...change }, null, 'succeeded')
   expect(told({})).toBe('UPDATE · 1 row · 12 ms')
   expect(told({ command: 'SELECT', rowCount: 300, truncated: true })).toBe(

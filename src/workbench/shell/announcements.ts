@@ -2,6 +2,7 @@
 
 import { plural } from '../../shared/plural'
 import { hideRowValues } from '../../shared/redaction/hide-row-values'
+import { knownRowCount } from '../../shared/results/known-row-count'
 import type { QueryResult } from '../../shared/results/query-result'
 import { connectionLabel } from '../store/presentation/connection-label'
 import { activeTab } from '../store/tabs/patch-tab'
@@ -33,10 +34,11 @@ function spoken(text: string): string {
 }
 
 export function describeQueryOutcome(
-  result: Pick<QueryResult, 'command' | 'rowCount' | 'truncated' | 'durationMs'> | null,
+  result: Pick<QueryResult, 'columns' | 'command' | 'rowCount' | 'truncated' | 'durationMs'> | null,
   error: string | null,
   phase: QueryPhase,
   lifeMessage?: string,
+  engine?: string,
 ): string {
   if (phase === 'cancelled') return 'Query cancelled'
   if (phase === 'unknown') {
@@ -47,8 +49,9 @@ export function describeQueryOutcome(
   }
   if (error) return `Query failed: ${spoken(error)}`
   if (!result) return 'Query finished'
-  const { command, rowCount, truncated, durationMs } = result
-  const rows = `${rowCount.toLocaleString()} ${plural(rowCount, 'row')}`
+  const { command, truncated, durationMs } = result
+  const rowCount = knownRowCount(result, engine)
+  const rows = rowCount !== undefined && `${rowCount.toLocaleString()} ${plural(rowCount, 'row')}`
   return [
     command && command !== 'SELECT' && command,
     truncated ? `${rows} (truncated)` : rows,
@@ -65,7 +68,8 @@ function runOutcome(session: Session, previous: Session): Announcements {
   if (!tab || tab.id !== before?.id) return {}
   if (before.queryRunState !== 'running' || tab.queryRunState === 'running') return {}
   const { phase, message } = tab.queryLifecycle
-  const text = describeQueryOutcome(tab.queryResult, tab.queryError, phase, message)
+  const engine = session.activeConfig?.engine
+  const text = describeQueryOutcome(tab.queryResult, tab.queryError, phase, message, engine)
   return tab.queryError && phase !== 'cancelled' ? { alert: text } : { status: text }
 }
 

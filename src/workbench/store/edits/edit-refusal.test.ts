@@ -12,7 +12,8 @@ const table = (tableName: string, tableSchema = 'shop') =>
   ({ kind: 'table', tableSchema, tableName }) as const
 
 test.each([
-  ['for this engine', on({ engine: 'clickhouse' }), table('log')],
+  ['ALTER TABLE', on({ engine: 'clickhouse' }), table('log')],
+  ['for this engine', on({ engine: 'clickhouse' }), table('totals')],
   ['for this engine', on({ engine: 'duckdb' }), table('totals')],
   ['Data files', on({ engine: 'duckdb', duckdb: { files: ['log.csv'] } }), table('totals')],
   ['Data files', on({ engine: 'duckdb', database: '/shop.duckdb' }), table('log')],

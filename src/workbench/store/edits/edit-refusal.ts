@@ -34,6 +34,10 @@ export function editRefusal(
     // An UPDATE in the editor would be refused too.
     return 'Data files are never changed. Change the values in a query, and export its result.'
   }
+  if (engine === 'clickhouse' && tableKind === 'table' && !session.activeConfig?.readOnly) {
+    // It refuses the UPDATE of other engines for most tables, and doesn't name the way that works.
+    return 'ClickHouse has no quick way to change single rows. Write ALTER TABLE … UPDATE … WHERE … in the SQL editor.'
+  }
   const refusal = connectionEditRefusal(session)
   if (refusal) return refusal
   if (!columnSchemas.has(tableSchema)) return COLUMNS_NOT_READ

@@ -29,8 +29,13 @@ function onlyReads(skeleton: string): boolean {
   const statement = explainTarget(skeleton)
   if (WRITES_OR_LOCKS.test(statement)) return false
   return [...statement.matchAll(WORD_AND_PARENTHESIS)].every(
-    ([, word, parenthesis]) => !parenthesis || HARMLESS.has(word!.replace(/^pg_catalog\./, '')),
+    ([, word, parenthesis]) => !parenthesis || isHarmlessFunction(word!),
   )
+}
+
+/** Whether it is known to change nothing, and to run none of what it is given. Keywords are harmless too. */
+export function isHarmlessFunction(name: string): boolean {
+  return HARMLESS.has(name.toLowerCase().replace(/^pg_catalog\./, ''))
 }
 
 // Functions that answer from the session's past (lastval, last_insert_id, found_rows) are missing on

@@ -5,10 +5,11 @@ import type { ConnectionEngine } from '../../shared/connections/connection-confi
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { isServerAnswer } from '../../shared/errors/server-answer'
 import type { Row } from '../../shared/results/query-result'
-import { heldInSession, usesHeld } from '../../shared/sql/held-in-session'
+import { bodyOfBlock, heldInSession, usesHeld } from '../../shared/sql/held-in-session'
 import { sessionValues, withNamesInBackquotes } from '../../shared/sql/session-values'
 import { logger } from '../log/logger'
-import { HELD, namesRoute, variableName, type Route } from './session-settings'
+import { HELD, namesRoute, variableName, type Route } from './routes'
+import { textsHandedOver } from './texts-handed-over'
 
 /** Runs a read of our own in the user's session. */
 export type Ask = (sql: string, params?: unknown[]) => Promise<readonly Row[]>
@@ -132,7 +133,8 @@ function inPostgres(places: readonly string[]): string {
  * database of the routine.
  */
 export interface Dealing {
-  readonly reads: (statement: string, database?: string) => boolean
+  /** `runsTexts`: whether the routine runs statements that it makes of texts. */
+  readonly reads: (statement: string, database?: string, runsTexts?: boolean) => boolean
   /** So that what comes later finds this routine's own. */
   readonly sets: (statement: string, database?: string) => boolean
 }
@@ -148,12 +150,12 @@ export function dealingWith(name: string, engine: ConnectionEngine): Dealing {
   }
   const held = name.slice(HELD.length).toLowerCase()
   return {
-    reads: (statement, database) => {
+    reads: (statement, database, runsTexts) => {
       if (/^drop\b/.test(statement)) return false // so that it can be made anew
-      const texts = /\b(?:execute|prepare)\b/.test(statement) ? statement.matchAll(TEXT) : []
-      return [statement, ...[...texts].map(([, text]) => text!)].some((sql) =>
-        usesHeld(held, sql, engine, database),
-      )
+      const texts = runsTexts
+        ? [...statement.matchAll(TEXT)].map(([, text]) => text!)
+        : textsHandedOver(statement, engine)
+      return [statement, ...texts].some((sql) => usesHeld(held, sql, engine, database))
     },
     sets: (statement, database) =>
       heldInSession(statement, engine, database).some(
@@ -163,18 +165,37 @@ export function dealingWith(name: string, engine: ConnectionEngine): Dealing {
 }
 
 const TEXT = /'((?:[^']|'')*)'/g
+const RUNS_TEXTS = /\b(?:execute|prepare)\b/
+
+/** Whether a statement of the user's own uses what the session held, be it in a block or by the text of a name. */
+export function comesToHeld(
+  name: string,
+  sql: string,
+  engine: ConnectionEngine,
+  database: string | undefined,
+): boolean {
+  const held = name.slice(HELD.length)
+  const body = engine === 'postgres' ? bodyOfBlock(sql) : undefined
+  if (body !== undefined) {
+    return readsFirst({ body: body.toLowerCase(), database }, dealingWith(name, engine))
+  }
+  return [sql, ...textsHandedOver(sql, engine)].some((text) =>
+    usesHeld(held, text, engine, database),
+  )
+}
 
 /** Whether a routine may read something as the user left it. What is set in one branch may not be in the others. */
 export function readsFirst(
   { body, database }: Pick<Routine, 'body' | 'database'>,
   { reads, sets }: Dealing,
 ): boolean {
+  const runsTexts = RUNS_TEXTS.test(body)
   let depth = 0
   let isSet = false
   for (const part of stepsOf(body)) {
     if (/^(?:end|else)/.test(part) && STEP.test(part)) isSet = false
     if (STEP.test(part)) depth += /^end/.test(part) ? -1 : OPENS.test(part) ? 1 : 0
-    else if (!isSet && reads(part, database)) return true
+    else if (!isSet && reads(part, database, runsTexts)) return true
     else if (sets(part, database)) {
       if (depth <= 0) return false
       isSet = true
@@ -185,8 +206,12 @@ export function readsFirst(
 
 /** Splits a routine into its statements and the words between them. */
 export function stepsOf(body: string): string[] {
-  return body.split(STEPS).map((text) => text.trim())
+  const code = body.replace(COMMENTS, (_, text?: string) => text ?? ' ')
+  return code.split(STEPS).map((text) => text.trim())
 }
+
+// What is said in one is no statement, and an apostrophe there begins no text.
+const COMMENTS = /('(?:[^']|'')*'|"[^"]*")|--\s.*|\/\*[^]*?\*\//g
 
 const WORDS =
   'end\\s+(?:if|case|while|loop|repeat)|if(?!\\s*\\(|\\s+(?:not\\s+)?exists)|case|while|loop|repeat|else(?:if)?|elsif|then|do|begin'

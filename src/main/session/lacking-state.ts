@@ -20,13 +20,8 @@ import {
   type Dealing,
   type Routine,
 } from './hidden-uses'
-import {
-  HELD,
-  variableName,
-  type HiddenRead,
-  type SessionSetting,
-  type SessionSettings,
-} from './session-settings'
+import { HELD, variableName } from './routes'
+import type { HiddenRead, SessionSetting, SessionSettings } from './session-settings'
 import { isLostConnection } from './worker-failure'
 
 /** Thrown instead of running a statement which needs what the new session lacks. */

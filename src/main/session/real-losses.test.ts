@@ -210,6 +210,8 @@ test('a lost temporary table is missed by what reads it through a function or a 
       'BEGIN RETURN (SELECT count(*) FROM parts); END'`,
     `CREATE FUNCTION makes() RETURNS bigint LANGUAGE plpgsql AS $$ BEGIN DROP TABLE IF EXISTS pg_temp.parts;
       CREATE TEMP TABLE parts (id int); RETURN (SELECT count(*) FROM parts); END $$`,
+    `CREATE FUNCTION empties(which text) RETURNS void LANGUAGE plpgsql AS
+      $$ BEGIN EXECUTE format('DELETE FROM %I', which); END $$`,
     'CREATE TABLE counted (id int, total bigint DEFAULT total())',
     'CREATE VIEW totals AS SELECT total()',
     `CREATE FUNCTION keeps() RETURNS trigger LANGUAGE plpgsql AS
@@ -226,10 +228,22 @@ test('a lost temporary table is missed by what reads it through a function or a 
     await session.recoverFromLoss()
   }
   await lose()
-  for (const sql of ['SELECT total()', 'INSERT INTO counted VALUES (1)', 'SELECT * FROM totals']) {
+  for (const sql of [
+    ...['SELECT total()', 'INSERT INTO counted VALUES (1)', 'SELECT * FROM totals'],
+    `DO $$ BEGIN -- it's all of them, then
+      DELETE FROM parts; END $$`,
+    `DO 'DECLARE which text := ''parts''; BEGIN EXECUTE ''DELETE FROM '' || which; END'`,
+    `SELECT empties('parts')`,
+    `SELECT query_to_xml('SELECT * FROM parts', true, false, '')`,
+    'CREATE TABLE alike (LIKE parts)',
+  ]) {
     await expect(run(sql), sql).rejects.toThrow('lacks what this statement uses')
   }
+  await expect(run('SELECT count(*) FROM public.parts')).resolves.toEqual([['1']])
   await run('SELECT * FROM counted')
+  await run(`INSERT INTO visits VALUES ('parts')`)
+  await run(`DO $$ BEGIN CREATE TEMP TABLE parts (id int); DELETE FROM parts; END $$`)
+  await run('DROP TABLE pg_temp.parts')
   await expect(run('SELECT makes()')).resolves.toEqual([['0']])
   await connect()
   await run(`INSERT INTO kept VALUES ('home')`)

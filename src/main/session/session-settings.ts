@@ -22,6 +22,8 @@ import {
 import { changesConnection } from '../../shared/sql/sqlite-pragma'
 import { isReplaySafeSql } from '../connections/replay-safe-sql'
 import type { SentRequest } from './database-session'
+import { comesToHeld } from './hidden-uses'
+import { HELD, namesRoute, variableName, type Route } from './routes'
 
 export interface SessionSetting {
   readonly request: Extract<SentRequest, { kind: 'query' }>
@@ -49,14 +51,6 @@ export interface SessionSetting {
   readonly leftBy?: string
   /** How statements that don't name it come to routines that use it. */
   readonly usedBy?: readonly Route[]
-}
-
-/** The name of a routine or a view, or of a table whose triggers run when it is changed. */
-export interface Route {
-  readonly name: string
-  readonly onChange: boolean
-  /** Where MySQL has it. Another database may have one of the same name. */
-  readonly database?: string | undefined
 }
 
 /** What routines read of the session, as the server can be asked for it. */
@@ -180,10 +174,7 @@ export class SessionSettings {
         return used.some((value) => variableName(value) === name) || runsOneOf(usedBy)
       }
       if (!name.startsWith(HELD)) return texts.some((sql) => namesSetting(name, sql))
-      return (
-        texts.some((sql) => usesHeld(name.slice(HELD.length), sql, engine, database)) ||
-        runsOneOf(usedBy)
-      )
+      return texts.some((sql) => comesToHeld(name, sql, engine, database)) || runsOneOf(usedBy)
     }
     const named = lacking.filter(isUsed).map(wordsOf)
     const last = [
@@ -369,29 +360,6 @@ function isFeltUnnamed(name: string): boolean {
   return !name.startsWith('@')
 }
 
-/** Whether a text in small letters names it. `current`: the database in which that runs. */
-export function namesRoute(
-  { name, database }: Pick<Route, 'name' | 'database'>,
-  text: string,
-  current: string | undefined,
-): boolean {
-  const isPart = (character = '') => /[\w$@\u0080-\uffff]/.test(character)
-  for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
-    if (isPart(text[at - 1]) || isPart(text[at + name.length])) continue
-    const [, quoted, plain] = QUALIFIER.exec(text.slice(Math.max(0, at - LONGEST_NAME), at)) ?? []
-    const named = quoted ?? plain ?? current?.toLowerCase()
-    if (database === undefined || named === undefined || named === database) return true
-  }
-  return false
-}
-
-const LONGEST_NAME = 100 // with its quotes and blanks
-const QUALIFIER = /(?:[`"]([^`"]{1,64})[`"]|([\w$\u0080-\uffff]{1,64})) ?\. ?[`"]?$/
-
-export function variableName(variable: string): string {
-  return variable.replace(/[`"]/g, '')
-}
-
 /** Whether a statement reads a setting of the user's own, such as `app.tenant`, by its name. */
 function namesSetting(name: string, sql: string): boolean {
   if (!/^[\w$]+\.[\w$.]+$/.test(name)) return false
@@ -485,7 +453,6 @@ function repeated({ sql, params }: SessionSetting['request']): SessionSetting['r
 const RUNS_TEXT = /^\s*(?:prepare\s+\S+\s+from|execute\s+immediate)\s+'((?:[^']|'')*)'/i
 const ALL = 'all' // of RESET ALL, which keeps tables and locks
 const DISCARDED = 'discarded'
-export const HELD = 'held '
 const CALL = 'call '
 const MOST_CALLS = 1_000
 const NOT_OF_SESSION_MYSQL =

@@ -83,8 +83,14 @@ export function renamedInSession(
 
 /** A block of PostgreSQL may make temporary tables on its way. */
 function heldByBlock(sql: string): Held[] {
-  const [, , body = ''] = /\$(\w*)\$([^]*)\$\1\$/.exec(sql) ?? []
-  return heldBySteps(skeletonOf(body, 'postgres'), 'postgres')
+  return heldBySteps(skeletonOf(bodyOfBlock(sql) ?? '', 'postgres'), 'postgres')
+}
+
+/** Returns what a DO of PostgreSQL runs. Undefined for any other statement. */
+export function bodyOfBlock(sql: string): string | undefined {
+  if (!skeletonOf(sql, 'postgres').startsWith('do ')) return undefined
+  const [, , body, quoted] = /\$(\w*)\$([^]*)\$\1\$|'((?:[^']|'')*)'/.exec(sql) ?? []
+  return body ?? quoted?.replaceAll("''", "'")
 }
 
 function heldBySteps(block: string, engine: string): Held[] {

@@ -47,7 +47,7 @@ const MODIFIERS = 'only|lateral|table|ignore|low_priority|quick|temp|temporary'
 const ALIAS = new RegExp(
   `(?:\\bas|${CLOSED}|(?:\\b(?:from|join|into|update|using)|,) ?(?!(?:${MODIFIERS}) )[^\\s,()]+) $`,
 )
-const RIGHT_BEFORE = /\b(?:from|join|into|(?<!key )update|table|only|lateral|\(like) $/
+const RIGHT_BEFORE = /(?:\b(?:from|join|into|(?<!key )update|table|only|lateral)|[(,] ?like) $/
 const ALTERS = /^alter table (?:if exists )?(?:only )?[^\s]+ /
 const IN_COLUMN_LIST =
   /(?:\b(?:into|insert|table|on|exists|using|copy|references|analyze|vacuum) \S+|\busing) ?\([^()]*$/

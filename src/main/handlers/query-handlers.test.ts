@@ -88,7 +88,10 @@ test.each(['postgres', 'mysql', 'clickhouse'] as const)(
     )
     const [failed] = await ask('ketrel:history:list', {})
     expect(failed).toMatchObject({ error: expect.stringContaining(':api_token') as string })
-    const records = [failed, await ask('ketrel:audit:list', {})]
-    expect(JSON.stringify(records)).not.toContain('hunter2')
+    const long = 'Kq7x9'.repeat(30) // of which they quote the beginning
+    const wrong = `SELECT 1 FRMO x WHERE y = '${long}'`
+    await expect(run(wrong, undefined, { api_token: long })).rejects.toThrow()
+    const records = [await ask('ketrel:history:list', {}), await ask('ketrel:audit:list', {})]
+    expect(JSON.stringify(records)).not.toMatch(/hunter2|Kq7x/)
   },
 )

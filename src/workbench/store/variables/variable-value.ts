@@ -49,8 +49,9 @@ export function secretsAmong(
   values: VariableValues,
 ): Record<string, string> | undefined {
   const secrets = names.flatMap((name) => {
-    const value = isSecretVariable(name) ? values[name]?.value : undefined
-    return value?.trim() ? [[name, value] as const] : []
+    const { mode = 'null', value = '' } = (isSecretVariable(name) && values[name]) || {}
+    if (mode === 'null' || mode === 'boolean' || !value.trim()) return []
+    return [[name, mode === 'text' ? value : value.trim()] as const] // as it is written into the statement
   })
   return secrets.length > 0 ? Object.fromEntries(secrets) : undefined
 }

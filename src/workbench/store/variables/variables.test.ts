@@ -3,7 +3,7 @@ import type { SavedVariableValue } from '../../../shared/settings/variable-value
 import { inlineVariables, variableProblem } from './bind-variables'
 import { listVariables } from './find-variables'
 import { runWithVariables } from './run-with-variables'
-import { validateVariableValue } from './variable-value'
+import { secretsAmong, validateVariableValue } from './variable-value'
 
 type Mode = SavedVariableValue['mode']
 const value = (mode: Mode, text = ''): SavedVariableValue => ({ mode, value: text })
@@ -90,4 +90,16 @@ test('what PostgreSQL cannot infer is written in, and within a transaction every
     ['SELECT $1 WHERE n = 2 OR m = 2', ['x']],
     ["SELECT 'x' WHERE n = 2 OR m = 2", undefined],
   ])
+})
+
+test('secrets are known as they stand in a statement, and NULL is none', () => {
+  const values = {
+    a_token: value('text', ' hunter2 '),
+    pwd: value('number', ' 482913 '),
+    secret: value('raw', "'x9Lm' "),
+    has_token: value('boolean', 'true'),
+    token: value('null', 'items'),
+  }
+  const secrets = { a_token: ' hunter2 ', pwd: '482913', secret: "'x9Lm'" }
+  expect(secretsAmong(Object.keys(values), values)).toEqual(secrets)
 })

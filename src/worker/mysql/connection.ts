@@ -18,7 +18,13 @@ import { sqlReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reaso
 import { CancelFailedError } from '../driver'
 import { answerInTime } from '../patient-connect'
 import { settledWithin } from '../settled-within'
-import { assertSameGeneration, READ_ONLY_SWITCHED_MESSAGE } from '../statement-refusals'
+import {
+  assertSameGeneration,
+  CANCELLED_BY_USER,
+  READ_ONLY_SWITCHED_MESSAGE,
+  stoppedError,
+} from '../statement-refusals'
+import { Turns } from '../turns'
 import { callsStoredFunction } from './calls-stored-function'
 import { dial } from './dial'
 import { LeftoverSession, whoAnswers } from './leftover-session'
@@ -37,6 +43,9 @@ const IS_WORKING = `SELECT 1 FROM information_schema.processlist WHERE id = $1 A
 
 const IS_LISTED = `SELECT 1 FROM information_schema.processlist WHERE id = $1 AND host = $2`
 const MOST_DIALS = 8 // until one leads to the right server
+const REFUSAL_HOLDS_MS = 60_000
+const ONE_SESSION_IN_USE =
+  'This login may open only one session, and your transaction has it. Commit or roll back first.'
 
 type Role = 'primary' | 'aux'
 
@@ -50,6 +59,10 @@ export class MysqlConnection {
   readonly #leftover = new LeftoverSession()
   #aux: MysqlSession | undefined
   #auxTail: Promise<unknown> = Promise.resolve()
+  #auxRefusedAt = -Infinity // when the login had no further session left
+  #primaryTurns = new Turns()
+  readonly #waitingForPrimary = new Set<{ isCancelled: boolean }>()
+  #isSideJobOnPrimary = false
   #lostReason: string | undefined
   #isMariaDb = false
   #statementTimeoutMs: number | undefined // the user's; without one, the server's own limit holds
@@ -70,6 +83,8 @@ export class MysqlConnection {
   ): Promise<string> {
     await this.disconnect()
     this.#config = config
+    this.#auxRefusedAt = -Infinity
+    this.#primaryTurns = new Turns()
     this.setStatementTimeout(statementTimeoutMs)
     const primary = await this.#open(config, signal)
     try {
@@ -114,7 +129,34 @@ export class MysqlConnection {
     return beforeSending(async () => this.#checkOut(this.#current(), timeoutMs))
   }
 
-  /** Runs reads on the aux session one after another; a failure concerns only its own caller. */
+  /** Waits until no side read uses the user's session. Resolves to the function that ends this use. */
+  async takePrimary(): Promise<() => void> {
+    const use = { isCancelled: false }
+    this.#waitingForPrimary.add(use)
+    const endTurn = await this.#primaryTurns.take()
+    this.#waitingForPrimary.delete(use)
+    if (!use.isCancelled) return endTurn
+    endTurn()
+    throw stoppedError(CANCELLED_BY_USER)
+  }
+
+  async usePrimary<Outcome>(use: () => Promise<Outcome>): Promise<Outcome> {
+    const endTurn = await this.takePrimary()
+    try {
+      return await use()
+    } finally {
+      endTurn()
+    }
+  }
+
+  isPrimary(session: MysqlSession): boolean {
+    return session === this.#primary
+  }
+
+  /**
+   * Runs reads on the aux session one after another; a failure concerns only its own caller. A login that may have no
+   * second session gets the user's, between two statements.
+   */
   withAux<Outcome>(
     read: (aux: MysqlSession) => Promise<Outcome>,
     timeoutMs?: number,
@@ -122,8 +164,9 @@ export class MysqlConnection {
     const outcome = this.#auxTail.then(async () => {
       const primary = this.#current()
       const attempt = async () => {
+        const limitMs = timeoutMs ?? this.#statementTimeoutMs
         const aux = this.#aux ?? (await this.#openAux())
-        return read(await this.#checkOut(aux, timeoutMs ?? this.#statementTimeoutMs))
+        return aux ? read(await this.#checkOut(aux, limitMs)) : this.#withIdlePrimary(read, limitMs)
       }
       const isAuxLost = (error: unknown): error is ConnectionLostError =>
         error instanceof ConnectionLostError && this.#primary === primary
@@ -137,6 +180,23 @@ export class MysqlConnection {
     })
     this.#auxTail = outcome.catch(() => {})
     return outcome
+  }
+
+  /** Never within a transaction of the user's. */
+  async #withIdlePrimary<Outcome>(
+    read: (primary: MysqlSession) => Promise<Outcome>,
+    timeoutMs: number | undefined,
+  ): Promise<Outcome> {
+    const endTurn = await this.#primaryTurns.take()
+    try {
+      this.#isSideJobOnPrimary = true
+      const primary = await this.#checkOut(this.#current(), timeoutMs)
+      if (primary.txnState !== 'none') throw new Error(ONE_SESSION_IN_USE)
+      return await read(primary)
+    } finally {
+      this.#isSideJobOnPrimary = false
+      endTurn()
+    }
   }
 
   async assertGeneration(given: number): Promise<void> {
@@ -158,6 +218,11 @@ export class MysqlConnection {
 
   /** False when the session has nothing to cancel. */
   async cancel(role: Role): Promise<boolean> {
+    if (role === 'primary' && this.#isSideJobOnPrimary) {
+      // The user's statement waits for a side read, and must not start after its cancel.
+      for (const use of this.#waitingForPrimary) use.isCancelled = true
+      return this.#waitingForPrimary.size > 0
+    }
     const session = role === 'primary' ? this.#primary : this.#aux
     if (!session) return false
     session.isCancelled = true // a script ends even between two of its statements
@@ -285,17 +350,23 @@ export class MysqlConnection {
     }
   }
 
-  async #openAux(): Promise<MysqlSession> {
+  /** Undefined when the server lets this login open no second session. */
+  async #openAux(): Promise<MysqlSession | undefined> {
     const primary = this.#current()
+    if (Date.now() - this.#auxRefusedAt < REFUSAL_HOLDS_MS) return undefined
     const open = async () => {
       const session = await this.#open(this.#config!)
       if (primary.serverSide) await whoAnswers(session).catch(() => {}) // a lost one is noticed soon enough
       return session
     }
     const aux = await open().catch((error: unknown) => {
-      const isLost = isConnectionLostError(error) && !isServerAnswer(errorInfoOf(error))
-      throw isLost ? this.#loseAll((error as Error).message) : error
+      if (isServerAnswer(errorInfoOf(error))) return undefined
+      throw isConnectionLostError(error) ? this.#loseAll((error as Error).message) : error
     })
+    if (!aux) {
+      this.#auxRefusedAt = Date.now()
+      return undefined
+    }
     if (this.#primary === primary) return (this.#aux = aux)
     aux.close()
     throw new ConnectionLostError('the connection was closed')

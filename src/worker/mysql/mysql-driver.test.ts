@@ -68,6 +68,33 @@ test('the limit of an administrator holds until the user has one, and again afte
   expect(await limit()).toEqual([[0.7]])
 })
 
+test('a login that may open one session has the structure and side reads too', async () => {
+  const user = `single_${crypto.randomUUID().slice(0, 8)}`
+  await onServer(
+    `CREATE USER ${user} IDENTIFIED BY 'secret' WITH MAX_USER_CONNECTIONS 1`,
+    `GRANT ALL ON ${database}.* TO ${user}`,
+  )
+  await connect({ user, password: 'secret' })
+  const { info } = await worker.ask('introspect', {})
+  expect(info).toMatchObject({
+    tables: expect.arrayContaining([expect.objectContaining({ name: 'items' })]),
+  })
+
+  await worker.query('LOCK TABLES items WRITE')
+  expect(await sideRead('SELECT count(*) FROM items')).toMatchObject({ rows: [[3]] })
+  await expect(worker.query('SELECT * FROM seq_1_to_2')).rejects.toThrow('not locked') // still in force
+  await worker.query('UNLOCK TABLES; BEGIN; DELETE FROM items WHERE id = 1')
+  await expect(sideRead('SELECT 1')).rejects.toThrow('may open only one session')
+  await worker.query('COMMIT')
+  // Neither gets into the other's transaction.
+  await Promise.all([
+    sideRead('SELECT count(*) FROM items'),
+    worker.query('DELETE FROM items WHERE id = 2'),
+    sideRead('SELECT count(*) FROM items'),
+  ])
+  expect(await rowsOf('SELECT id FROM items')).toEqual([[3]])
+})
+
 test.each([
   'SET NAMES latin1',
   'SET character_set_results = latin1',

@@ -90,7 +90,11 @@ export class MysqlDriver implements SqlEngineDriver {
     this.#connection.setStatementTimeout(timeoutMs)
   }
 
-  async query(
+  query(...question: Parameters<SqlEngineDriver['query']>): Promise<QueryResult> {
+    return this.#connection.usePrimary(() => this.#query(...question))
+  }
+
+  async #query(
     sql: string,
     params: unknown[] = [],
     { maxRows, maxBytes, autoBegin, internal, isUnlimited, onRows }: QueryOptions = {},
@@ -162,7 +166,11 @@ export class MysqlDriver implements SqlEngineDriver {
     return withSourceNames(sql, read, 'mysql')
   }
 
-  async explain(sql: string, _analyze: boolean, params: unknown[] = []): Promise<QueryResult> {
+  explain(...question: Parameters<SqlEngineDriver['explain']>): Promise<QueryResult> {
+    return this.#connection.usePrimary(() => this.#explain(...question))
+  }
+
+  async #explain(sql: string, _analyze: boolean, params: unknown[] = []): Promise<QueryResult> {
     const statement = onlyStatement(sql, 'mysql', EXPLAIN_NEEDS_ONE_STATEMENT)
     const startedAt = performance.now()
     const primary = await this.#connection.checkOutPrimary()
@@ -186,13 +194,18 @@ export class MysqlDriver implements SqlEngineDriver {
     isOfTable?: boolean,
   ): AsyncGenerator<ExportBatch> {
     const statement = onlyStatement(sql, 'mysql', EXPORT_NEEDS_ONE_STATEMENT)
-    const primary = await this.#connection.checkOutPrimary({ isUnlimited: true })
-    await this.#connection.guardReadOnly(primary, statement)
-    if (!isOfTable && (await this.#connection.mayWriteByFunction(primary, statement))) {
-      throw new Error(EXPORT_WOULD_WRITE_AGAIN)
+    const endTurn = await this.#connection.takePrimary()
+    try {
+      const primary = await this.#connection.checkOutPrimary({ isUnlimited: true })
+      await this.#connection.guardReadOnly(primary, statement)
+      if (!isOfTable && (await this.#connection.mayWriteByFunction(primary, statement))) {
+        throw new Error(EXPORT_WOULD_WRITE_AGAIN)
+      }
+      const stream = (sql: string) => streamRows(this.#connection, primary, sql, params)
+      yield* isOfTable ? withExactFloats(primary, statement, stream) : stream(statement)
+    } finally {
+      endTurn()
     }
-    const stream = (sql: string) => streamRows(this.#connection, primary, sql, params)
-    yield* isOfTable ? withExactFloats(primary, statement, stream) : stream(statement)
   }
 
   cancelQuery(): Promise<boolean> {
@@ -211,7 +224,11 @@ export class MysqlDriver implements SqlEngineDriver {
     return this.#control('COMMIT')
   }
 
-  async rollbackTransaction(): Promise<TxnState> {
+  rollbackTransaction(): Promise<TxnState> {
+    return this.#connection.usePrimary(() => this.#rollback())
+  }
+
+  async #rollback(): Promise<TxnState> {
     const primary = await this.#connection.checkOutPrimary()
     await primary.run('ROLLBACK')
     const { txnState } = primary
@@ -220,7 +237,11 @@ export class MysqlDriver implements SqlEngineDriver {
     return txnState
   }
 
-  async commitEditBatch(generation: number, updates: GridEdit[]): Promise<EditBatchOutcome> {
+  commitEditBatch(generation: number, updates: GridEdit[]): Promise<EditBatchOutcome> {
+    return this.#connection.usePrimary(() => this.#commitEdits(generation, updates))
+  }
+
+  async #commitEdits(generation: number, updates: GridEdit[]): Promise<EditBatchOutcome> {
     const connection = this.#connection
     await connection.assertGeneration(generation)
     const primary = await connection.checkOutPrimary()
@@ -242,10 +263,12 @@ export class MysqlDriver implements SqlEngineDriver {
     return this.#connection.withAux((aux) => introspectMysql(aux, opts))
   }
 
-  async #control(sql: string): Promise<TxnState> {
-    const primary = await this.#connection.checkOutPrimary()
-    await primary.run(sql)
-    return primary.txnState
+  #control(sql: string): Promise<TxnState> {
+    return this.#connection.usePrimary(async () => {
+      const primary = await this.#connection.checkOutPrimary()
+      await primary.run(sql)
+      return primary.txnState
+    })
   }
 
   #readAside(
@@ -259,7 +282,9 @@ export class MysqlDriver implements SqlEngineDriver {
     const violation = sideReadViolation(sql)
     if (violation !== null) throw new Error(`${ONLY_READS_HERE} (${violation})`)
     return this.#connection.withAux(async (aux) => {
-      await aux.run('START TRANSACTION READ ONLY')
+      // On the user's session, a START would end their LOCK TABLES.
+      const isUsers = this.#connection.isPrimary(aux)
+      await aux.run(isUsers ? 'SET TRANSACTION READ ONLY' : 'START TRANSACTION READ ONLY')
       try {
         if (aux.isCancelled) throw new Error(CANCELLED_BY_USER)
         const result = await untilStopped(

@@ -112,8 +112,8 @@ function leftOut(hasNewTables: boolean, { changes }: SchemaDiff, to: SchemaInfo)
   return [
     ...(hasNewTables
       ? [
-          '-- New tables come without triggers, rules, row security, rights, comments, inheritance and storage',
-          '-- options: copy these from the source database.',
+          '-- New tables come without triggers, rules, row security, rights, comments, inheritance, storage options',
+          '-- and the start and step of their sequences: copy these from the source database.',
         ]
       : []),
     ...((hasNewTables || hasNewColumns) && !to.constraints

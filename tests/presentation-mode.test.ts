@@ -93,7 +93,6 @@ test('a masked row can be copied, saved and filtered by, and stays masked', asyn
   const locked = runOnPostgres('postgres18', database, lock)
   await expect.poll(held.count).toBe(1)
   await page.getByRole('button', { name: 'Apply', exact: true }).click()
-  await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
   await page.keyboard.press('Control+t') // so that the error comes as a notice
   await held.release()
   await locked

@@ -90,7 +90,6 @@ test('a step that failed is tried again without those before it', async () => {
   await page.getByText('4 staged changes').waitFor()
   await page.getByLabel('Run anyway.').click()
   await button('Apply').click()
-  await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
   await page.getByRole('alert').getByText('could not create unique index').waitFor()
   await page.getByText('1 staged change', { exact: true }).waitFor()
   expect(await sql('SELECT * FROM goods ORDER BY id')).toEqual([
@@ -127,7 +126,6 @@ test.each([
   await page.getByLabel('Run anyway.').click()
   relay.loseNextCommit(lost, 'ALTER TABLE')
   await button('Apply').click()
-  await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
   if (lost === 'commit') {
     await page.getByRole('alert').getByText('Nothing was changed.').waitFor()
     expect(await prices()).toEqual([{ price }])

@@ -10,8 +10,13 @@ import {
 } from './sql-skeleton'
 
 export function looksDestructiveSql(sql: string, engine?: string | null): boolean {
+  return destructiveSkeletons(sql, engine).length > 0
+}
+
+/** Returns the skeletons of what destroys so much. */
+export function destructiveSkeletons(sql: string, engine?: string | null): string[] {
   const judge = engine === 'clickhouse' ? clickhouseDestroys : destroys
-  return skeletonsToJudge(sql, engine).some(judge)
+  return skeletonsToJudge(sql, engine).filter(judge)
 }
 
 function destroys(skeleton: string): boolean {
@@ -46,7 +51,7 @@ function destroys(skeleton: string): boolean {
 }
 
 /** An INSERT may also overwrite the rows that have the same key, and an UPDATE of SQLite delete them. */
-function replacesRows(skeleton: string): boolean {
+export function replacesRows(skeleton: string): boolean {
   return REPLACES.test(skeleton) || hasInOrder(skeleton, /\bon conflict\b/, /\bdo update\b/)
 }
 
@@ -85,14 +90,18 @@ function mayChangeRows(skeleton: string): boolean {
   const [table, actions] = outsideParentheses(skeleton).split(ALTERED_TABLE).slice(1)
   if (table === undefined) return false
   if (/\bignore\b/.test(table)) return true // deletes the rows that a new key doesn't allow twice
-  const keepsRows = (action: string) => KEEPS_ROWS.test(action) && !OTHER_ENGINE.test(action)
   return !actions!.split(',').every(keepsRows)
+}
+
+/** Judges one action of an ALTER TABLE. */
+export function keepsRows(action: string): boolean {
+  return KEEPS_ROWS.test(action) && !OTHER_ENGINE.test(action)
 }
 
 /** MySQL needs no comma before it: `COMMENT = 'x' ENGINE = BLACKHOLE`. A column may have the same name. */
 const OTHER_ENGINE = /\bengine ?=|(?<!\b(?:add|column|exists|alter|rename) )\bengine \S+ *$/
 
-const ALTERED_TABLE =
+export const ALTERED_TABLE =
   /^(alter (?:(?:online|ignore|foreign) )*table )(?:if exists )?(?:only )?[^\s.]+(?: ?\. ?[^\s.]+)* (?:\* )?(?:nowait |wait \d+ )?/
 const KEEPS_ROWS = new RegExp(
   String.raw`^ *(?:${[
@@ -106,7 +115,7 @@ const KEEPS_ROWS = new RegExp(
 const OWN_WHERE = /(?<!(?:\.|\bas) ?)\bwhere\b/
 
 /** Returns what stands in no parentheses, where only the words of the statement itself are, without quoted names. */
-function outsideParentheses(skeleton: string): string {
+export function outsideParentheses(skeleton: string): string {
   let depth = 0
   let out = ''
   for (const piece of skeleton.replace(/`[^`]*`/g, '"_"').split(/([()])/)) {

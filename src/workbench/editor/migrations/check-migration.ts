@@ -6,7 +6,7 @@ import { codeStart } from '../../../shared/sql/sql-reading'
 import { splitSqlStatementRanges } from '../../../shared/sql/split-statements'
 import { tokenize } from '../../../shared/sql/tokenize'
 import { insertion, type Found, type LintFinding, type LintFix } from './finding'
-import { judgeAlterTable } from './judge-alter-table'
+import { judgeAlterTable, keepsValues } from './judge-alter-table'
 import { judgeCreateTable } from './judge-foreign-key'
 import { judgeCreateIndex, judgeDropIndex, refusedConcurrently } from './judge-index'
 import type { KnownTables } from './known-tables'
@@ -27,6 +27,8 @@ export interface MigrationCheck {
   readonly locks: readonly MigrationLock[]
   /** Statements that may lock or change more than is listed here. */
   readonly unchecked: readonly UncheckedStatement[]
+  /** The statements, from 1, that give columns another type without a change of any stored value. */
+  readonly keepingValues: readonly number[]
   /** Foreign keys of schemas that are not loaded yet may add to the locks. */
   readonly reachesAllSchemas: boolean
 }
@@ -108,6 +110,7 @@ function* checkInSteps(sql: string, options: CheckOptions): Generator<undefined,
   const findings: LintFinding[] = []
   const locks: MigrationLock[] = []
   const unchecked: UncheckedStatement[] = []
+  const keepingValues: number[] = []
   let toldTimeout = false
   for (const [index, statement] of statements.entries()) {
     yield
@@ -118,6 +121,7 @@ function* checkInSteps(sql: string, options: CheckOptions): Generator<undefined,
       unchecked.push({ statement: number, reason, cascadesFrom: cascadeStarts(text, ddl, known) })
     }
     if (!ddl) continue
+    if (ddl.kind === 'alterTable' && keepsValues(ddl, script)) keepingValues.push(number)
     let end: number | undefined // read once, and only for a fix
     const code: StatementCode = {
       start: 0,
@@ -147,6 +151,7 @@ function* checkInSteps(sql: string, options: CheckOptions): Generator<undefined,
     findings,
     locks,
     unchecked,
+    keepingValues,
     reachesAllSchemas: statements.some(({ ddl }) => reachesAllSchemas(ddl)),
   }
 }

@@ -1,11 +1,12 @@
 // What is wrong with changing a table this way, while applications use it?
 
+import { DANGER_WORDS } from '../../../shared/sql/dangers-of-sql'
 import { plainIdent } from '../../../shared/sql/postgres-names'
 import type { Found } from './finding'
 import { judgeForeignKey } from './judge-foreign-key'
 import { refusedConcurrently } from './judge-index'
 import type { AlterAction, AlterTable, ColumnDefinition, TableConstraint } from './parse-ddl'
-import { addColumnRewrite, typeChangeRewrites } from './rewrites-table'
+import { addColumnRewrite, mayChangeValues, typeChangeRewrites } from './rewrites-table'
 import { buildIndexFirst, proveNotNull, validateLater, type StatementCode } from './safer-script'
 import type { ScriptContext } from './script-context'
 
@@ -22,6 +23,14 @@ export function judgeAlterTable(
     const found = judgeAction(alter, action, code, script).filter((one) => one !== undefined)
     return found.map((one) => ({ place: { start, end }, ...one }))
   })
+}
+
+/** Whether it changes types of columns, and all of them are known to hold the stored values as they are. */
+export function keepsValues({ table, actions }: AlterTable, script: ScriptContext): boolean {
+  const changes = actions.filter((action) => action.kind === 'changeType')
+  const mayChange = (change: (typeof changes)[number]) =>
+    mayChangeValues(change, script.typeOf(table, change.column))
+  return changes.length > 0 && !changes.some(mayChange)
 }
 
 function judgeAction(
@@ -63,6 +72,7 @@ function judgeAction(
           id: 'change-column-type',
           message:
             `Nobody can read or write ${name} while every row and index is written anew. ` +
+            (mayChangeValues(action, oldType) ? `${DANGER_WORDS.newType} ` : '') +
             'Add a column of the new type, copy the values in batches, and switch over to it.',
         },
       ]

@@ -2,11 +2,13 @@
 
 import { useEffect, useEffectEvent, useId, useState } from 'react'
 import { counted } from '../../../shared/plural'
+import { settleDangers } from '../../store/safe-mode/settled-dangers'
 import { Checkbox } from '../../ui/checkbox'
 import { cn } from '../../ui/cn'
 import type { LintFinding } from './finding'
 import { MigrationFindings } from './migration-findings'
 import { LockList } from './lock-list'
+import { settledByCheck } from './settled-by-check'
 import { UncheckedList } from './unchecked-list'
 import { useMigrationCheck } from './use-migration-check'
 
@@ -17,12 +19,13 @@ export interface MigrationCheckPanelProps {
   className?: string
 }
 
-const nothing = { findings: [], locks: [], unchecked: [] }
+const nothing = { findings: [], locks: [], unchecked: [], keepingValues: [] }
 
 /** Shows nothing when all statements were checked and there are neither findings nor locks. */
 export function MigrationCheckPanel({ sql, onBlockedChange, className }: MigrationCheckPanelProps) {
   const running = useMigrationCheck(sql)
-  const { findings, locks, unchecked } = running?.check ?? nothing
+  const check = running?.check ?? nothing
+  const { findings, locks, unchecked } = check
   const errors = findings.filter(({ rule }) => rule.severity === 'error')
   const asks = onBlockedChange !== undefined && errors.length > 0
 
@@ -35,6 +38,10 @@ export function MigrationCheckPanel({ sql, onBlockedChange, className }: Migrati
   const tell = useEffectEvent((blocked: boolean) => onBlockedChange?.(blocked))
   useEffect(() => tell(isBlocked), [isBlocked])
   useEffect(() => () => tell(false), [])
+  const isCurrent = running?.isCurrent === true
+  useEffect(() => {
+    if (isCurrent) return settleDangers(sql, settledByCheck(check, isAccepted))
+  }, [sql, check, isCurrent, isAccepted])
 
   if (findings.length === 0 && locks.length === 0 && unchecked.length === 0) return null
   return (

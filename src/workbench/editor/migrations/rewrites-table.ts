@@ -73,6 +73,27 @@ export function typeChangeRewrites(
   }
 }
 
+/** Whether stored values may become others, as they do when numbers lose their digits behind the point. */
+export function mayChangeValues(change: ColumnTypeChange, oldType: string | undefined): boolean {
+  if (!typeChangeRewrites(change, oldType)) return false
+  const { column, type, using } = change
+  if (oldType === undefined || (using !== undefined && !isPlainCast(using, column, type)))
+    return true
+  const to = readType(type)
+  const wider = WIDER[readType(oldType).name] ?? []
+  return to.sizes.length > 0 || !wider.includes(to.name)
+}
+
+const WIDER: Readonly<Record<string, readonly string[]>> = {
+  smallint: ['integer', 'bigint', 'numeric', 'real', 'double precision', 'text'],
+  integer: ['bigint', 'numeric', 'double precision', 'text'],
+  bigint: ['numeric', 'text'],
+  real: ['double precision'],
+  uuid: ['text'],
+  boolean: ['text'],
+  date: ['timestamp'],
+}
+
 function isPlainCast(using: string, column: string, type: string): boolean {
   const [from, to, ...more] = using.replaceAll('"', '').split('::')
   if (more.length > 0 || from!.trim().toLowerCase() !== column.toLowerCase()) return false

@@ -16,6 +16,8 @@ export class ScriptContext {
   private readonly newPartitioned = new Set<string>()
   private readonly newIndexes = new Set<string>()
   private readonly filledColumns = new Set<string>() // proven to hold no NULL
+  private readonly retypedColumns = new Set<string>()
+  private hasRenamed = false
   /** Constraints that were added NOT VALID, and whether in the transaction that is open now. */
   private readonly unchecked = new Map<string, { constraint: TableConstraint; isOpen: boolean }>()
   private indexes: Map<string, IndexedColumns[]> | undefined
@@ -47,6 +49,13 @@ export class ScriptContext {
    */
   existing(table: RelationName): KnownTable | undefined {
     return this.isNew(table) ? undefined : this.known.find(table)
+  }
+
+  /** The type of a column at this place of the script. Undefined when it isn't known for certain. */
+  typeOf(table: RelationName, column: string): string | undefined {
+    if (this.hasRenamed || this.retypedColumns.has(`${this.keyOf(table)}.${column}`))
+      return undefined
+    return this.existing(table)?.columns.get(column)?.dataType
   }
 
   isFilled(table: RelationName, column: string): boolean {
@@ -125,6 +134,9 @@ export class ScriptContext {
   private passAlterTable({ table, actions }: AlterTable): void {
     const key = this.keyOf(table)
     for (const action of actions) {
+      if (action.kind === 'rename' || action.kind === 'renameColumn') this.hasRenamed = true
+      if (action.kind === 'changeType') this.retypedColumns.add(`${key}.${action.column}`)
+      if (action.kind === 'addColumn') this.retypedColumns.add(`${key}.${action.column.name}`)
       if (action.kind === 'rename') {
         const renamed = this.keyOf({ ...table, name: action.to })
         if (this.newTables.delete(key)) this.newTables.add(renamed)

@@ -15,6 +15,7 @@ const nothing: MigrationCheck = {
   findings: [],
   locks: [],
   unchecked: [],
+  keepingValues: [],
   reachesAllSchemas: false,
 }
 

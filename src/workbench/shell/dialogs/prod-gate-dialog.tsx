@@ -3,6 +3,8 @@
 import { useState, type ReactNode } from 'react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
+import { DANGER_WORDS } from '../../../shared/sql/dangers-of-sql'
+import type { SafeModeLevel } from '../../../shared/settings/settings-shape'
 import { planSafeRunScript } from '../../../shared/sql/plan-safe-run-script'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { useActiveConnectionLabel } from '../../store/presentation/connection-label'
@@ -133,7 +135,7 @@ function fateOf({ table, parent, isParentKept, rows, fate }: LostReferences): st
 }
 
 /** Returns the title and the text of the question, from the first case that applies. */
-function useQuestion({ sql, kind, reason, summary, lostReferences }: ProdGate): {
+function useQuestion({ sql, kind, reason, summary, lostReferences, dangers }: ProdGate): {
   title: string
   description: ReactNode
 } {
@@ -167,6 +169,7 @@ function useQuestion({ sql, kind, reason, summary, lostReferences }: ProdGate): 
   }
   // A screen names what it is about to do; its statement alone may tell little.
   const task = kind === 'external' && summary && summary !== sql ? asSentence(summary) : undefined
+  const harm = dangers.map((danger) => ` ${DANGER_WORDS[danger]}`).join('')
   if (reason === 'safe-mode') {
     const count = speaksSql && !isCommit ? splitSqlStatements(sql, connection?.engine).length : 1
     return {
@@ -180,8 +183,9 @@ function useQuestion({ sql, kind, reason, summary, lostReferences }: ProdGate): 
           </>
         ) : (
           <>
-            {task && `${task}. `}Safe mode is asking before this runs on <Name>{name}</Name>. You
-            can change the level in the connection&apos;s settings.
+            {task && `${task}.`}
+            {harm} Safe mode {asksBefore(level)} on <Name>{name}</Name>. You can change the level in
+            the connection&apos;s settings.
           </>
         ),
     }
@@ -196,7 +200,7 @@ function useQuestion({ sql, kind, reason, summary, lostReferences }: ProdGate): 
       title: 'Do this on production?',
       description: (
         <>
-          {task}, on {target}.
+          {task}, on {target}.{harm}
         </>
       ),
     }
@@ -221,11 +225,21 @@ function useQuestion({ sql, kind, reason, summary, lostReferences }: ProdGate): 
         title: 'Run destructive query on production?',
         description: (
           <>
-            You&apos;re about to run a destructive statement on {target}. This may delete or rewrite
-            data. Verify your <code className="font-mono text-12">WHERE</code> clause first.
+            You&apos;re about to run a destructive statement on {target}.{harm}
+            {(dangers.includes('delete') || dangers.includes('updateAll')) && (
+              <>
+                {' '}
+                Verify your <code className="font-mono text-12">WHERE</code> clause first.
+              </>
+            )}
           </>
         ),
       }
+}
+
+function asksBefore(level: SafeModeLevel): string {
+  if (level === 'confirm-all') return 'asks before every statement'
+  return level === 'confirm-writes' ? 'asks before every write' : 'is asking before this runs'
 }
 
 /** Of a long script, the text may only hold comments that show how it begins. */

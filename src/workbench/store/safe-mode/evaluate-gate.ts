@@ -6,6 +6,7 @@ import type { SessionGet } from '../session'
 import { clickhouseMutation } from './clickhouse-mutation'
 import { safeModeDecision, type SafeModeDecision } from './safe-mode-decision'
 import { effectiveSafeMode, isProdTagged } from './safe-mode-level'
+import { isSettled } from './settled-dangers'
 
 /** `force` says that the text is a write, or stands for one. */
 export function evaluateGate(get: SessionGet, sql: string, force = false): SafeModeDecision {
@@ -16,7 +17,15 @@ export function evaluateGate(get: SessionGet, sql: string, force = false): SafeM
   const level = effectiveSafeMode(settings, activeConfig?.id)
   const prodTagged = isProdTagged(settings, activeConfig?.id)
   const routines = schema?.routines
-  const decision = safeModeDecision({ sql, engine, level, prodTagged, force, routines })
+  const decision = safeModeDecision({
+    sql,
+    engine,
+    level,
+    prodTagged,
+    force,
+    isSettled: isSettled(sql, engine),
+    routines,
+  })
   const isMutation = engineCaps(engine).asyncMutations && clickhouseMutation(sql) !== null
   return decision.kind === 'run' && isMutation
     ? { kind: 'confirm', reason: 'safe-mode', level }

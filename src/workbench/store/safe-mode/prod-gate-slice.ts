@@ -1,8 +1,10 @@
 // The one statement that waits for the user's confirmation, and what happens when it comes. Meanwhile nothing
 // else that needs a confirmation runs: of two questions at once, one would be answered by mistake.
 
+import type { Danger } from '../../../shared/sql/dangers-of-sql'
 import { evaluateGate } from './evaluate-gate'
 import type { LostReferences } from './lost-references'
+import { openDangers } from './settled-dangers'
 import { activeTab } from '../tabs/patch-tab'
 import type { Session, SessionSet, SliceOf } from '../session'
 import { inlineVariables } from '../variables/bind-variables'
@@ -28,6 +30,7 @@ export interface ProdGate {
   readonly written?: string // the text there, when it has query variables
   readonly safe?: boolean // run it as a Safe Run
   readonly lostReferences?: readonly LostReferences[] // of SQLite
+  readonly dangers: readonly Danger[] // of the text, as far as the user hasn't accepted them yet
   readonly connectionGen: number
 }
 
@@ -120,8 +123,15 @@ function textToRun({ sql, written, tabId }: ProdGate, { tabs, activeConfig }: Se
 }
 
 /** Asks the user. Nothing happens while another question is open. */
-export function armProdGate(set: SessionSet, gate: Omit<ProdGate, 'connectionGen'>): void {
-  set(({ prodGate, connectionGen }) => ({ prodGate: prodGate ?? { ...gate, connectionGen } }))
+export function armProdGate(
+  set: SessionSet,
+  gate: Omit<ProdGate, 'connectionGen' | 'dangers'>,
+): void {
+  set(({ prodGate, connectionGen, activeConfig }) => {
+    if (prodGate) return {}
+    const dangers = openDangers(gate.sql, activeConfig?.engine)
+    return { prodGate: { ...gate, dangers, connectionGen } }
+  })
 }
 
 function declined(message: string): ConfirmOutcome {

@@ -26,6 +26,7 @@ export interface SafeModeQuestion {
   readonly level: SafeModeLevel
   readonly prodTagged: boolean
   readonly force: boolean // a write, whatever the text says
+  readonly isSettled?: boolean // the user has accepted whatever makes the text dangerous
   readonly routines?: readonly SchemaRoutine[] | undefined // of the database, as far as they are known
 }
 
@@ -59,7 +60,7 @@ export function safeModeDecision(question: SafeModeQuestion): SafeModeDecision {
   const asks =
     (level === 'confirm-all' && (force || statements.length > 0)) ||
     (level === 'confirm-writes' && writes()) ||
-    (level === 'confirm-dangerous' && destroys())
+    (level === 'confirm-dangerous' && !question.isSettled && destroys())
   return asks ? { kind: 'confirm', reason: 'safe-mode', level } : { kind: 'run' }
 }
 

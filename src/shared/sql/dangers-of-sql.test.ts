@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { dangersOfSql } from './dangers-of-sql'
+
+test.each([
+  ['postgres', 'ALTER TABLE t ALTER COLUMN "drop a" SET DATA TYPE numeric(8, 2)', 'newType'],
+  [
+    'postgres',
+    'ALTER TABLE t ALTER a TYPE int, DROP b, DROP CONSTRAINT c',
+    'newType dropColumn dropConstraint',
+  ],
+  ['postgres', 'ALTER TABLE t ALTER a DROP DEFAULT, ALTER b DROP NOT NULL', 'dropDefault dropRule'],
+  ['postgres', 'ALTER TABLE t SET ACCESS METHOD heap, RENAME a TO b', 'rename'],
+  ['postgres', 'ALTER VIEW v RENAME TO w', 'rename'],
+  ['postgres', 'DROP MATERIALIZED VIEW v', 'dropOther'],
+  ['postgres', 'DO $$ BEGIN DELETE FROM t; END $$', 'other'],
+  ['mysql', 'ALTER TABLE `t` MODIFY `price` INT NOT NULL, ADD c int', 'newType'],
+  ['mysql', 'ALTER TABLE t ENGINE = BLACKHOLE', 'other'],
+  ['mysql', 'ALTER IGNORE TABLE t ADD UNIQUE (a)', 'other'],
+  ['mysql', 'ALTER TABLE t DROP PARTITION p', 'other'],
+  ['mysql', 'SET STATEMENT max_statement_time = 1 FOR DROP DATABASE shop', 'dropAll'],
+  ['mysql', 'REPLACE INTO t VALUES (1)', 'overwrite'],
+  ['clickhouse', 'ALTER TABLE t ON CLUSTER c DROP PARTITION 1', 'other'],
+  ['sqlite', 'UPDATE t SET a = (SELECT b FROM u WHERE true)', 'updateAll'],
+  ['sqlite', 'UPDATE t SET a = 1 WHERE id = 1', ''],
+])('on %s, %s: %s', (engine, sql, dangers) => {
+  expect(dangersOfSql(sql, engine).join(' ')).toBe(dangers)
+})

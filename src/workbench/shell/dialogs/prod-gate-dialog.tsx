@@ -4,7 +4,6 @@ import { useState, type ReactNode } from 'react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
 import { DANGER_WORDS } from '../../../shared/sql/dangers-of-sql'
-import type { SafeModeLevel } from '../../../shared/settings/settings-shape'
 import { planSafeRunScript } from '../../../shared/sql/plan-safe-run-script'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { useActiveConnectionLabel } from '../../store/presentation/connection-label'
@@ -169,7 +168,8 @@ function useQuestion({ sql, kind, reason, summary, lostReferences, dangers }: Pr
   }
   // A screen names what it is about to do; its statement alone may tell little.
   const task = kind === 'external' && summary && summary !== sql ? asSentence(summary) : undefined
-  const harm = dangers.map((danger) => ` ${DANGER_WORDS[danger]}`).join('')
+  const named = reason === 'prod' ? dangers.filter((danger) => danger !== 'other') : dangers // that text says as much
+  const harm = named.map((danger) => ` ${DANGER_WORDS[danger]}`).join('')
   if (reason === 'safe-mode') {
     const count = speaksSql && !isCommit ? splitSqlStatements(sql, connection?.engine).length : 1
     return {
@@ -184,8 +184,8 @@ function useQuestion({ sql, kind, reason, summary, lostReferences, dangers }: Pr
         ) : (
           <>
             {task && `${task}.`}
-            {harm} Safe mode {asksBefore(level)} on <Name>{name}</Name>. You can change the level in
-            the connection&apos;s settings.
+            {harm} Safe mode is asking before this runs on <Name>{name}</Name>. You can change the
+            level in the connection&apos;s settings.
           </>
         ),
     }
@@ -225,21 +225,11 @@ function useQuestion({ sql, kind, reason, summary, lostReferences, dangers }: Pr
         title: 'Run destructive query on production?',
         description: (
           <>
-            You&apos;re about to run a destructive statement on {target}.{harm}
-            {(dangers.includes('delete') || dangers.includes('updateAll')) && (
-              <>
-                {' '}
-                Verify your <code className="font-mono text-12">WHERE</code> clause first.
-              </>
-            )}
+            You&apos;re about to run a destructive statement on {target}.{harm} This may delete or
+            rewrite data. Verify your <code className="font-mono text-12">WHERE</code> clause first.
           </>
         ),
       }
-}
-
-function asksBefore(level: SafeModeLevel): string {
-  if (level === 'confirm-all') return 'asks before every statement'
-  return level === 'confirm-writes' ? 'asks before every write' : 'is asking before this runs'
 }
 
 /** Of a long script, the text may only hold comments that show how it begins. */

@@ -2,6 +2,7 @@
 // themselves: they call the routine, change a table with a trigger, or read a view.
 
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
+import { hasCode } from '../../shared/errors/error-code'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { isServerAnswer } from '../../shared/errors/server-answer'
 import type { Row } from '../../shared/results/query-result'
@@ -221,7 +222,7 @@ const OPENS = /^(?:if|case|while|loop|repeat)$/
 
 /**
  * Returns the names by which a statement may run one of these, through others too. Undefined when that could not be
- * read. `sets`: what gives a routine its own.
+ * read, or would keep the user waiting for the connection. `sets`: what gives a routine its own.
  */
 export async function routesTo(
   routines: readonly Routine[],
@@ -242,13 +243,15 @@ export async function routesTo(
   let added = add(
     routines.map(({ name, kind, database }) => ({ name, onChange: kind === 'trigger', database })),
   )
-  while (added.length > 0) {
+  for (let level = 0; added.length > 0; level++) {
+    if (level === MOST_LEVELS || added.length > MOST_FOLLOWED) return undefined
     const callers = await routinesThatName([...new Set(added.map(({ name }) => name))], engine, ask)
     if (!callers) return undefined
     added = add(
       callers.flatMap(({ name, body, kind, database }) =>
         added
           .filter((called) => {
+            if (!body.includes(called.name)) return false // quickly, as there may be thousands
             const reads = (text: string) =>
               namesRoute(called, text, database) &&
               (!called.onChange || kind === 'view' || CHANGES.test(text))
@@ -263,6 +266,8 @@ export async function routesTo(
   return [...found.values()]
 }
 
+const MOST_LEVELS = 20 // of routines that call others
+const MOST_FOLLOWED = 200 // at one level
 // A table, which runs the triggers of that.
 const CHANGES = /\b(?:insert|replace|update|delete|merge|load|copy|truncate|execute|prepare)\b/
 
@@ -280,7 +285,8 @@ async function askAgain(
       return await ask(sql, [...params])
     } catch (error) {
       const info = errorInfoOf(error)
-      if (!isServerAnswer(info)) throw error
+      // On MySQL, the user's time limit holds for this question too.
+      if (!isServerAnswer(info) && !hasCode(info, 'STATEMENT_TIMED_OUT')) throw error
       if (KNOWS_NO_SUCH.has(info?.errno ?? 0)) return []
       logger.warn('[ketrel] the server did not say what its routines use', error)
     }

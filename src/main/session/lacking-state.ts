@@ -67,17 +67,24 @@ export async function noteHiddenUses(
     for (const setting of added) settings.noteLacking(setting)
     await noteHiddenReads(settings, [...before, ...added], ask)
   }
-  for (const setting of settings.lasting) {
-    const { name, isLacking } = setting
-    const [, called] = /^held table (.*)$/s.exec(name) ?? []
-    if (!isLacking || called === undefined) continue
-    const dealing = dealingWith(name, engine)
+  const tables = settings.lasting.flatMap((setting) => {
+    const [, called] = /^held table (.*)$/s.exec(setting.name) ?? []
+    if (!setting.isLacking || called === undefined) return []
     const table = engine === 'mysql' ? called.replace(/^.*\./, '') : called
-    const routines = await routinesThatName([table.toLowerCase()], engine, ask)
+    return [{ setting, table: table.toLowerCase() }]
+  })
+  const routines = await routinesThatName(
+    [...new Set(tables.map(({ table }) => table))],
+    engine,
+    ask,
+  )
+  for (const { setting, table } of tables) {
+    const dealing = dealingWith(setting.name, engine)
     // A view has found its tables when it was made.
     const readers = routines?.filter(
       (routine) =>
         (routine.kind === 'routine' || (engine === 'mysql' && routine.kind === 'trigger')) &&
+        routine.body.includes(table) &&
         readsFirst(routine, dealing),
     )
     const usedBy = readers && (await routesTo(readers, engine, ask, dealing.sets))

@@ -15,11 +15,16 @@ export type ShownPlan =
     }
   | { readonly kind: 'text'; readonly text: string } // DuckDB draws its plan itself
 
-export function readPlan({ rows }: QueryResult, analyzed: boolean): ShownPlan {
+/** `hide` takes out what nobody is to read, such as the secrets that the server repeats in its conditions. */
+export function readPlan(
+  { rows }: QueryResult,
+  analyzed: boolean,
+  hide: (text: string) => string = String,
+): ShownPlan {
   const cells = rows[0] ?? []
-  const payload = typeof cells[0] === 'string' ? parsed(cells[0]) : cells[0]
+  const payload = hiddenIn(typeof cells[0] === 'string' ? parsed(cells[0]) : cells[0], hide)
   if (payload === undefined && cells.length > 0) {
-    return { kind: 'text', text: rows.map((row) => String(row.at(-1))).join('\n') }
+    return { kind: 'text', text: hide(rows.map((row) => String(row.at(-1))).join('\n')) }
   }
   const top: unknown = Array.isArray(payload) ? payload[0] : payload
   if (!isRecord(top)) throw new Error('unexpected EXPLAIN payload')
@@ -32,6 +37,13 @@ export function readPlan({ rows }: QueryResult, analyzed: boolean): ShownPlan {
     ...(typeof planningMs === 'number' && { planningMs }),
     ...(typeof executionMs === 'number' && { executionMs }),
   }
+}
+
+function hiddenIn(value: unknown, hide: (text: string) => string): unknown {
+  if (typeof value === 'string') return hide(value)
+  if (Array.isArray(value)) return value.map((item) => hiddenIn(item, hide))
+  if (!isRecord(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, hiddenIn(item, hide)]))
 }
 
 function parsed(text: string): unknown {

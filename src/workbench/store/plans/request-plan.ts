@@ -1,10 +1,11 @@
 // Asks the server for the plan of a statement, on the session that runs the user's own.
 
+import { secretHider } from '../../../shared/redaction/secret-hider'
 import { ipc } from '../../base/ipc'
 import { executingTabId, sendForTab } from '../query/primary-requests'
 import { useSession } from '../use-session'
 import { runWithVariables } from '../variables/run-with-variables'
-import type { VariableValues } from '../variables/variable-value'
+import { secretsAmong, type VariableValues } from '../variables/variable-value'
 import { readPlan, type ShownPlan } from './read-plan'
 
 export interface ExplainTarget {
@@ -39,7 +40,8 @@ export async function requestPlan({
       const request = { sql, analyze, ...(params && { params }) }
       return sendForTab(useSession.getState, id, () => ipc.query.explain(request))
     })
-    return readPlan(result, analyze)
+    const secrets = secretsAmong(Object.keys(values), values)
+    return readPlan(result, analyze, secretHider(secrets, context.engine))
   } finally {
     isAnswered = true
   }

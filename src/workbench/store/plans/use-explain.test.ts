@@ -42,6 +42,19 @@ test('timings of a write are asked for first, and never replaced by a late estim
   expect(shown().title).toBe('Timed')
 })
 
+test('a plan repeats no secret of the variables', async () => {
+  const { explain, bridge } = await openPlan()
+  const values = { api_token: { mode: 'text', value: 'hunter2' } } as const
+  void explain.getState().open({ sql: 'SELECT 1 FROM t WHERE k = :api_token', values })
+  const scan = { 'Node Type': 'Seq Scan', Filter: "(k = 'hunter2'::text)" }
+  ;(await bridge.held('query.explain')).answer({ rows: [[[{ Plan: scan }]]] })
+  const filter = '(k = :api_token::text)'
+  await vi.waitFor(() => {
+    expect(explain.getState().plan).toMatchObject({ root: { ...scan, Filter: filter } })
+  })
+  expect(JSON.stringify(explain.getState().plan)).not.toContain('hunter2')
+})
+
 test('safe mode refuses timings of what it would not let run', async () => {
   const { explain, bridge, session, shown } = await openPlan()
   const { settings } = session.getState()

@@ -48,6 +48,15 @@ test('a statement is found in the sidebar and in the whole history, and opened a
   await page.getByText('No history yet').waitFor()
   await run('SELECT 41 + 1 AS answer')
   await button(/^SELECT 41/).waitFor()
+
+  // After a cell's menu the keys go to the rows, also if the text had the focus before.
+  await editor().click()
+  await page.getByRole('gridcell', { name: '42' }).click({ button: 'right' })
+  await page.getByRole('menuitem').first().waitFor()
+  await page.keyboard.press('Escape')
+  const rows = page.getByRole('grid', { name: 'Query results' })
+  await expect.poll(() => rows.evaluate((grid) => grid === document.activeElement)).toBe(true)
+
   await run('SELECT * FROM nowhere')
   await button(/nowhere.*error$/).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Delete from history' }).click()

@@ -1,5 +1,4 @@
 import { Bookmark, Copy, Pencil } from 'lucide-react'
-import { useState } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { useMemory } from '../store/ai/memory/use-memory'
 import { connectionLabel } from '../store/presentation/connection-label'
@@ -24,30 +23,28 @@ export function ConnectionMenu({
   onClose: () => void
 }) {
   const presenting = usePresenting()
-  const [shown, setShown] = useState(menu)
-  if (menu && menu !== shown) setShown(menu) // its items stay while it fades, and keep the focus until then
   return (
     <ContextMenu at={menu} onClose={onClose} label="Actions">
       {/* Each choice closes the menu before it acts: it may open a dialog. */}
-      {shown && (
+      {menu && (
         <div className="w-58" onClickCapture={onClose}>
           <MenuItem
             icon={<Bookmark />}
             label="Database memory…"
             onClick={() => {
-              const { connection } = shown
+              const { connection } = menu
               useMemory.getState().open(connection.id, connectionLabel(presenting, connection))
             }}
           />
           <MenuItem
             icon={<Pencil />}
             label="Edit"
-            onClick={() => void useSession.getState().editConnection(shown.connection.id)}
+            onClick={() => void useSession.getState().editConnection(menu.connection.id)}
           />
           <MenuItem
             icon={<Copy />}
             label="Duplicate"
-            onClick={() => void duplicateConnection(shown.connection)}
+            onClick={() => void duplicateConnection(menu.connection)}
           />
         </div>
       )}

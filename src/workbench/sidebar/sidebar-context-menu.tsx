@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { ContextMenu } from '../ui/context-menu'
 import { MenuLabel, MenuSeparator } from '../ui/menu'
 import { MenuItem } from '../ui/menu-item'
@@ -30,12 +30,10 @@ export function SidebarContextMenu({
   menu: SidebarMenu | null
   onClose: () => void
 }) {
-  const [shown, setShown] = useState(menu)
-  if (menu && menu !== shown) setShown(menu) // its items stay while it fades, and keep the focus until then
   return (
     <ContextMenu at={menu} onClose={onClose} label="Actions">
       <div className="w-58">
-        {shown?.entries.map((entry, index) => (
+        {menu?.entries.map((entry, index) => (
           <Entry key={index} entry={entry} onClose={onClose} />
         ))}
       </div>

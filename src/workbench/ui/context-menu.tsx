@@ -15,6 +15,8 @@ const GAP_PX = 2 // so that the next click does not hit the menu
 export function ContextMenu({ at, onClose, label, children }: ContextMenuProps) {
   const [place, setPlace] = useState(at)
   if (at && (at.x !== place?.x || at.y !== place?.y)) setPlace(at) // stays where it is while it fades
+  const [shown, setShown] = useState(children)
+  if (at && children !== shown) setShown(children) // they stay while it fades, and keep the focus until then
   const [opener, setOpener] = useState<Element | null>(null)
   return (
     // Keyed, since a menu that is already open does not follow when its anchor jumps.
@@ -43,7 +45,7 @@ export function ContextMenu({ at, onClose, label, children }: ContextMenuProps) 
           if (free && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
         }}
       >
-        {children}
+        {at ? children : shown}
       </MenuContent>
     </Popover>
   )

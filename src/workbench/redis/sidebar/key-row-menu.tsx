@@ -1,5 +1,4 @@
 import { Copy, FilePlus, FolderSearch, KeyRound, Trash2 } from 'lucide-react'
-import { useState } from 'react'
 import { displayRedisKey, isBinaryKey } from '../../../shared/redis/wire-key'
 import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
 import { useRedisDialogs } from '../../store/redis/use-redis-dialogs'
@@ -16,9 +15,7 @@ export interface KeyRowMenuProps {
 }
 
 export function KeyRowMenu({ menu, onClose }: KeyRowMenuProps) {
-  const [shown, setShown] = useState(menu)
-  if (menu && menu !== shown) setShown(menu) // its items stay while it fades, and keep the focus until then
-  const { meta, below = [], path = '' } = shown?.row.node ?? {}
+  const { meta, below = [], path = '' } = menu?.row.node ?? {}
   return (
     <ContextMenu at={menu} onClose={onClose} label="Actions">
       {/* Each choice closes the menu before it acts: it may open a dialog. */}

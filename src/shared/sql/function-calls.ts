@@ -141,7 +141,7 @@ const NOT_AN_ATTRIBUTE_CALL =
 
 // SQL words that a parenthesis may follow.
 const NOT_A_CALL = wordSet(`
-  in values exists any all some over filter array row not and or as on using select from where
+  describe in values exists any all some over filter array row not and or as on using select from where
   group order by having limit offset union intersect except case when then else end between
   like ilike similar to is distinct within lateral table with recursive join left right inner
   outer cross natural full returning set default insert into update delete cast collate at

@@ -144,7 +144,7 @@ test.each([
 })
 
 test('at level read-only on ClickHouse, questions about tables run', () => {
-  for (const sql of ['DESCRIBE TABLE t', 'EXISTS TABLE t', 'EXISTS t']) {
+  for (const sql of ['DESCRIBE TABLE t', 'EXISTS TABLE t', 'EXISTS t', 'DESCRIBE (SELECT 1)']) {
     expect(verdict(sql, 'read-only', { engine: 'clickhouse' }), sql).toBe('run')
   }
 })

@@ -15,6 +15,7 @@ export const SchemaTable = z.object({
   savesAtOnce: z.literal(true).optional(), // its engine has no transactions, so nothing is ever undone
   implicitRowid: z.string().optional(), // SQLite: finds the rows of a table without primary key
   copiedAt: z.string().optional(), // DuckDB: the table is a copy, of what a file held at this moment
+  isSmallFile: z.literal(true).optional(), // DuckDB: the view shows a file whose rows are counted in no time
   sortingKey: z.string().optional(), // ClickHouse: the SQL expression by which the table's rows are sorted
   details: z.array(z.object({ label: z.string(), value: z.string() })).optional(),
 })

@@ -26,6 +26,8 @@ interface Session {
   readonly rows: (sql: string) => Promise<Row[]>
 }
 
+const SMALL_FILE_BYTES = 50_000_000
+
 const isUserSchema = `lower(schema_name) NOT IN ('information_schema', 'pg_catalog')`
 
 export async function introspectDuckdb(
@@ -54,6 +56,7 @@ export async function introspectDuckdb(
       ...table,
       rowCountEstimate,
       ...(source && { details: detailsOf(source) }),
+      ...((source?.bytes ?? Infinity) <= SMALL_FILE_BYTES && { isSmallFile: true as const }),
       ...(source?.kind === 'sqlite' && { copiedAt: source.made.at.toISOString() }),
     }
   })

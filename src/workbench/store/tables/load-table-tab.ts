@@ -223,15 +223,16 @@ function pageQuery({ schema, activeConfig }: Session, tab: TableTab): BuiltSql {
 }
 
 /**
- * The query that counts a table's rows. Undefined for views and foreign tables, where counting
- * could take as long as reading.
+ * The query that counts a table's rows. Undefined for views, large files and foreign tables, where
+ * counting could take as long as reading.
  */
 function countQuery(
   { schema, activeConfig, settings }: Session,
   { tableSchema, tableName, filters }: TableTab,
 ): { query: BuiltSql; isEstimate: boolean } | undefined {
   const table = findTable(schema, tableSchema, tableName)
-  if (table?.kind === 'view' || table?.kind === 'foreign') return undefined
+  const isSlow = table?.kind === 'view' || table?.kind === 'foreign'
+  if (isSlow && !table.isSmallFile) return undefined
   const dialect = dialectFor(activeConfig?.engine)
   const threshold = settings.estimatedCountThreshold
   const isLarge = threshold > 0 && (table?.rowCountEstimate ?? 0) >= threshold

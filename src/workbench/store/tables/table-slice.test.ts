@@ -24,7 +24,13 @@ const table = (name: string, rowCountEstimate = 10, kind = 'table') => ({
 })
 const schema = {
   ...schemaOf('public'),
-  tables: [table('a'), table('b'), table('big', 2_000_000), table('v', 5_000_000, 'view')],
+  tables: [
+    table('a'),
+    table('b'),
+    table('big', 2_000_000),
+    table('v', 5_000_000, 'view'),
+    { ...table('csv', 0, 'view'), isSmallFile: true },
+  ],
   columns: ['a', 'b', 'big'].flatMap((name) => ['id', 'x', 'y'].map(column(name))),
 }
 
@@ -126,7 +132,7 @@ test('within a transaction the rows are counted where its changes are seen', asy
   expect(tab().totalRowCount).toBe(1) // which the session of the user says
 })
 
-test('large tables are estimated until a filter is set, views are not counted', async () => {
+test('large tables are estimated until a filter is set, views only when they show a small file', async () => {
   const { session, bridge, open, tab } = await connected()
   await open('big')
   expect(tab().totalRowCountIsEstimate).toBe(true)
@@ -134,6 +140,8 @@ test('large tables are estimated until a filter is set, views are not counted', 
   await vi.waitFor(() => expect(tab().totalRowCountIsEstimate).toBe(false))
   await open('v', { newTab: true })
   expect(tab().totalRowCount).toBeNull()
+  await open('csv', { newTab: true })
+  expect(tab().totalRowCount).toBe(1_000)
 
   bridge.answers['query.run'] = () => Promise.reject(new Error('column "x" does not exist'))
   session.getState().refreshTable()

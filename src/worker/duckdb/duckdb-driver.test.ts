@@ -89,8 +89,15 @@ describe('opening', () => {
   test('a database is opened for reading, alone or beside files', async () => {
     await connect([], { database: shop })
     expect(await rowsOf('SELECT "Name" FROM orders')).toEqual([['one'], ['two']])
-    await expect(worker.query('DELETE FROM orders')).rejects.toThrow('read-only mode')
+    await expect(worker.query('DELETE FROM orders')).rejects.toThrow('CREATE TEMP TABLE')
     await connect([orders], { database: shop })
+    for (const sql of [
+      'DELETE FROM orders',
+      'UPDATE orders SET id = 1',
+      'INSERT INTO orders SELECT 1',
+    ]) {
+      await expect(worker.query(sql), sql).rejects.toThrow('CREATE TEMP TABLE')
+    }
     expect(await rowsOf('SELECT count(*) FROM shop.orders JOIN orders USING (id)')).toEqual([[2]])
   })
 
@@ -384,7 +391,7 @@ describe('the session is sealed', () => {
     instance.closeSync()
     await connect([], { database: plain, readOnly: true })
     const refused =
-      /read-only|reaches outside the session|disabled by config|has been locked|multiple statements/
+      /only read|read-only|reaches outside the session|disabled by config|has been locked|multiple statements/
     for (const { sql, verdict } of readOnlyStatements('duckdb', target)) {
       for (const run of [worker.query(sql), side(sql)]) {
         if (verdict === 'reads') await run
@@ -509,6 +516,7 @@ test('the structure names the files and the attached database', async () => {
       name: 'orders',
       kind: 'view',
       rowCountEstimate: null,
+      isSmallFile: true,
       details: [
         { label: 'Source file', value: orders },
         { label: 'Format', value: 'CSV' },

@@ -11,8 +11,17 @@ export function friendlyError(error: unknown): string {
   if (/^interrupt error/i.test(message)) return CANCELLED_BY_USER
   const otherEncoding = /CSV Error on Line: (\d+)\n.*not utf-8 encoded/s.exec(message)
   if (otherEncoding) return `line ${otherEncoding[1]}: ${NOT_UTF8}`
+  if (ONLY_READ.test(message)) return ONLY_READ_HELP
   return message.replace(/^(?:\w+ )?Error: /, '').trim() || message
 }
+
+/** What DuckDB says of a change to a database file, and to the view that shows a data file. */
+const ONLY_READ =
+  /attached in read-only mode|^(?:\w+ Error: )?(?:Can only (?:update|delete from) base table|.+ is not an table$)/i
+
+const ONLY_READ_HELP =
+  'Files, views and attached databases are only read, never changed. To change values, make a copy with ' +
+  'CREATE TEMP TABLE … AS SELECT …, change it, and export its rows.'
 
 /**
  * Says which of the session's files is gone; undefined for any other error. DuckDB takes a missing file for

@@ -9,8 +9,14 @@ import { COLUMNS_NOT_READ } from './edit-target'
 type Connection = Pick<Session, 'activeConfig'>
 type OpenTable = Pick<WorkbenchTab, 'kind' | 'tableSchema' | 'tableName'>
 
+/** An UPDATE in the editor would be refused too. */
+const FILES_NEVER_CHANGE =
+  'Data files are never changed. Change the values in a query, and export its result.'
+
 /** The reason that holds for all tables of the open connection, if there is one. */
 export function connectionEditRefusal({ activeConfig }: Connection): string | undefined {
+  const { engine, database = '' } = activeConfig ?? {}
+  if (engine === 'duckdb' && !/^(:memory:)?$/.test(database)) return FILES_NEVER_CHANGE
   if (!engineCaps(activeConfig?.engine).rowEdits) {
     return 'Rows are read-only for this engine — write SQL in the editor instead'
   }
@@ -26,13 +32,9 @@ export function editRefusal(
     return 'The rows of a query cannot be edited. Open their table to change them.'
   }
   const { kind: tableKind } = findTable(schema, tableSchema, tableName) ?? {}
-  const { engine, database, duckdb } = session.activeConfig ?? {}
-  const isOfFile = duckdb?.files?.length
-    ? tableKind === 'view'
-    : !/^(:memory:)?$/.test(database ?? '')
-  if (engine === 'duckdb' && isOfFile) {
-    // An UPDATE in the editor would be refused too.
-    return 'Data files are never changed. Change the values in a query, and export its result.'
+  const { engine, duckdb } = session.activeConfig ?? {}
+  if (engine === 'duckdb' && duckdb?.files?.length && tableKind === 'view') {
+    return FILES_NEVER_CHANGE
   }
   if (engine === 'clickhouse' && tableKind === 'table' && !session.activeConfig?.readOnly) {
     // It refuses the UPDATE of other engines for most tables, and doesn't name the way that works.

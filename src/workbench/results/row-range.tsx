@@ -5,6 +5,7 @@ import { findTable } from '../store/tables/table-key'
 import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
+import { cn } from '../ui/cn'
 import { IconButton } from '../ui/icon-button'
 import { Input } from '../ui/input'
 import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover'
@@ -87,7 +88,12 @@ function RowCount({ span, isCounting }: { span: RowSpan; isCounting: boolean }) 
     <span data-tooltip={span.isEstimate ? `Estimate from ${source}` : undefined}>
       {span.first.toLocaleString()}–{span.last.toLocaleString()}
       {/* In a split window there is no room for it beside the tools. */}
-      <span className="@max-[480px]/footer:hidden">
+      <span
+        className={cn(
+          '@max-[480px]/footer:hidden',
+          span.total === undefined && '@max-[700px]/footer:hidden',
+        )}
+      >
         {' '}
         of {isCounting ? '…' : total}
         {span.isEstimate && !isCounting && ' (est.)'} rows

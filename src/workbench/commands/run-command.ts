@@ -22,6 +22,7 @@ import { askAboutSql, toggleAssistant } from './assistant-commands'
 import { commandAvailable, engineOf } from './command-available'
 import { commandFacts } from './command-facts'
 import { openSqlFileInTab, saveActiveSqlTab } from './sql-file-commands'
+import { tellNothingToExport } from './tell-why-not'
 import { cycleTab, overviewTab, selectTabAt } from './visible-tabs'
 
 const DEFAULT_FONT_SIZE = 13
@@ -164,9 +165,10 @@ function toggleOverlay(overlay: Overlay): void {
   setOverlay(open === overlay ? null : overlay)
 }
 
-/** Asks the footer of the result that is shown to export it. */
+/** Asks the footer of the result that is shown to export it. It answers by taking the event for itself. */
 function requestExport(kind: 'csv' | 'json'): void {
-  window.dispatchEvent(new CustomEvent('ketrel:export', { detail: { kind } }))
+  const request = new CustomEvent('ketrel:export', { detail: { kind }, cancelable: true })
+  if (window.dispatchEvent(request)) tellNothingToExport()
 }
 
 /** Saves what the active tab holds: an editor's text to its file, a table's staged edits to the database. */

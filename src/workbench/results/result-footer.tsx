@@ -311,7 +311,9 @@ function settledText(
 function useExportCommands(tab: WorkbenchTab) {
   const exportAs = useEffectEvent((event: Event) => {
     const { kind } = (event as CustomEvent<{ kind: 'csv' | 'json' }>).detail
-    if (useSession.getState().activeTabId === tab.id) void exportLoadedResult(tab, kind)
+    if (useSession.getState().activeTabId !== tab.id || !tab.queryResult) return
+    event.preventDefault()
+    void exportLoadedResult(tab, kind)
   })
   useEffect(() => {
     const asked = (event: Event) => exportAs(event)

@@ -3,6 +3,7 @@
 import { menuChannel, MENU_OPERATIONS } from '../../shared/bridge/channels'
 import { ConnectionRecovered } from '../../shared/connections/connection-recovered'
 import { chooseCommand } from '../commands/choose-command'
+import { tellWhyNot } from '../commands/tell-why-not'
 import { routeAiTaskEvent } from '../store/ai/tasks/pending-tasks'
 import { handleDroppedDataFiles } from '../store/data-files/use-data-files'
 import { ipc } from '../base/ipc'
@@ -28,7 +29,9 @@ export function listenToApplication(): () => void {
   const session = useSession.getState
   const subscriptions = [
     ...MENU_OPERATIONS.map((operation) =>
-      on(menuChannel(operation), () => void chooseCommand(operation)),
+      on(menuChannel(operation), () => {
+        if (!chooseCommand(operation)) tellWhyNot(operation)
+      }),
     ),
     on('ketrel:update:prepare', prepareForRestart),
     followUpdates(),

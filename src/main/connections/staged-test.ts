@@ -90,7 +90,7 @@ async function tryTheWay({ config, ssh, tunnels, tunnelId }: StagedTest, stages:
       const protocol = await probeTls(socket!, config)
       if (!protocol) return 'not available, going on without'
       const isChecked = !isUnverifiedTlsMode(effectiveTlsMode(config))
-      return isChecked ? protocol : `${protocol}, certificate not checked`
+      return isChecked ? protocol : `${protocol}, not verified`
     })
   } finally {
     socket?.destroy()

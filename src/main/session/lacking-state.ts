@@ -6,6 +6,7 @@ import { errorInfoOf } from '../../shared/errors/error-info'
 import { isServerAnswer } from '../../shared/errors/server-answer'
 import { heldInSession } from '../../shared/sql/held-in-session'
 import { sessionValues } from '../../shared/sql/session-values'
+import { SET_CONFIG_LASTS } from '../../shared/sql/set-config-lasts'
 import type { SentRequest } from './database-session'
 import {
   dealingWith,
@@ -68,7 +69,7 @@ export async function noteHiddenUses(
     await noteHiddenReads(settings, [...before, ...added], ask)
   }
   const tables = settings.lasting.flatMap((setting) => {
-    const [, called] = /^held table (.*)$/s.exec(setting.name) ?? []
+    const [, called] = /^held (?:table|macro) (.*)$/s.exec(setting.name) ?? []
     if (!setting.isLacking || called === undefined) return []
     const table = engine === 'mysql' ? called.replace(/^.*\./, '') : called
     return [{ setting, table: table.toLowerCase() }]
@@ -246,7 +247,8 @@ export async function noteHiddenSettings(
 
 const KEEPS_IN_SESSION: Readonly<Record<string, string>> = {
   postgres: [
-    String.raw`\mset_config\s*\((?![^;]*,\s*(true|'t(rue)?'|'on')\s*\))`,
+    String.raw`\m${SET_CONFIG_LASTS}`,
+    String.raw`\msetseed\s*\(`,
     String.raw`(^|;|\m(begin|then|else|loop))\s*set\s+(?!local\M)`,
     String.raw`\mupdate\s+(pg_catalog\.)?pg_settings\M`,
     String.raw`\mcreate\s+((local|global)\s+)?temp(orary)?\s+(table|view|sequence)(?![^;]*\mon\s+commit\s+drop)`,

@@ -75,7 +75,10 @@ test('a read that is sent again finds what the user has set, and not what a roll
     `SET app.tenant = '1'`,
     `SET app.tenant TO '2'`,
     `SET search_path = nowhere, public`,
-    `SELECT set_config('app.note', 'it''s; kept', false)`,
+    `SELECT set_config('app.note', 'it''s; kept', false), set_config('app.one', '1', false)`,
+    `SELECT set_config('app.two', '2', false), set_config('app.three', '3', false)`,
+    'SET SESSION CHARACTERISTICS AS TRANSACTION DEFERRABLE',
+    'SET SESSION CHARACTERISTICS AS TRANSACTION ISOLATION LEVEL SERIALIZABLE',
     `SET lock_timeout = '7s'`,
     `RESET lock_timeout`,
     `UPDATE pg_settings SET setting = '3' WHERE name = 'extra_float_digits'`,
@@ -94,14 +97,28 @@ test('a read that is sent again finds what the user has set, and not what a roll
   }
   const settings = [
     ...['app.tenant', 'search_path', 'app.note', 'lock_timeout', 'app.committed'],
-    'extra_float_digits',
+    ...['extra_float_digits', 'app.one', 'app.two'],
+    ...['transaction_deferrable', 'transaction_isolation'],
   ]
   const read = `SELECT ${settings.map((name) => `current_setting('${name}')`).join()}`
   const before = await run(read)
-  expect(before).toEqual([['2', 'nowhere, public', "it's; kept", '0', 'before', '3']])
+  expect(before).toEqual([
+    ...[['2', 'nowhere, public', "it's; kept", '0', 'before', '3', '1', '2', 'on', 'serializable']],
+  ])
   await killServerSessions()
   await expect(run(read)).resolves.toEqual(before)
   await connect()
+})
+
+test('who became another user does not get the rights of the login back', async () => {
+  for (const end of ['RESET ROLE', 'SET ROLE pg_read_all_settings', 'SET ROLE NONE']) {
+    for (const sql of ['SET SESSION AUTHORIZATION pg_monitor', end]) await run(sql)
+    const read = 'SELECT session_user, current_user'
+    const before = await run(read)
+    await killServerSessions()
+    await expect(run(read)).resolves.toEqual(before)
+    await connect()
+  }
 })
 
 test('nothing runs in a session that lacks a setting before the user has read so', async () => {
@@ -115,7 +132,8 @@ test('nothing runs in a session that lacks a setting before the user has read so
   )
   await expect(run('SELECT 6')).resolves.toEqual([[6]])
 
-  await run(`SELECT set_config('app.pid', pg_backend_pid()::text, false) FROM pg_sleep(0)`)
+  const pid = `coalesce(current_setting('app.none', true), pg_backend_pid()::text)`
+  await run(`SELECT set_config('app.pid', ${pid}, false) FROM pg_sleep(0)`)
   await killServerSessions()
   const lookUp = () => session.callWorker({ kind: 'sidebandQuery', sql: 'SELECT 1' }, 'queryResult')
   await expect(run(`INSERT INTO visits VALUES ('x')`)).rejects.toThrow(
@@ -176,15 +194,27 @@ test('a temporary table that is gone is missed by every statement that names it,
   await run('ALTER TABLE staging RENAME TO goods')
   await run('CREATE TEMP SEQUENCE numbers')
   await run('CREATE SEQUENCE public.numbers')
+  await run('SELECT setseed(0.5)')
   await killServerSessions()
   await expect.poll(() => session.isLost()).toBe(true)
   await session.recoverFromLoss()
-  for (const sql of ['DELETE FROM goods', `SELECT nextval('numbers')`]) {
+  for (const sql of [
+    ...['DELETE FROM goods', `SELECT nextval('numbers')`, `SELECT nextval('num' || 'bers')`],
+  ]) {
     await expect(run(sql)).rejects.toThrow('the one before: CREATE TEMP')
   }
+  await expect(run('SELECT random()')).rejects.toThrow('the one before: SELECT setseed(0.5)')
   for (const sql of ['TABLE goods', 'SEQUENCE numbers'])
     await run(`CREATE TEMP ${sql.replace(/goods/, 'goods (id int)')}`)
   await run('DROP TABLE goods')
+
+  for (const sql of ['SET search_path = pg_temp, public', 'CREATE TABLE goods (id int)'])
+    await run(sql)
+  await killServerSessions()
+  await expect.poll(() => session.isLost()).toBe(true)
+  await session.recoverFromLoss()
+  await expect(run('DELETE FROM goods')).rejects.toThrow('the one before: CREATE TABLE goods')
+  await connect()
 
   await run('SELECT pg_advisory_lock(7)')
   await killServerSessions()
@@ -242,6 +272,7 @@ test('a lost temporary table is missed by what reads it through a function or a 
   await expect(run('SELECT count(*) FROM public.parts')).resolves.toEqual([['1']])
   await run('SELECT * FROM counted')
   await run(`INSERT INTO visits VALUES ('parts')`)
+  await run('DELETE FROM visits')
   await run(`DO $$ BEGIN CREATE TEMP TABLE parts (id int); DELETE FROM parts; END $$`)
   await run('DROP TABLE pg_temp.parts')
   await expect(run('SELECT makes()')).resolves.toEqual([['0']])

@@ -12,6 +12,7 @@ import {
   usesHeld,
 } from '../../shared/sql/held-in-session'
 import { sessionValues } from '../../shared/sql/session-values'
+import { SET_CONFIG_LASTS } from '../../shared/sql/set-config-lasts'
 import { isSetRoleSql } from '../../shared/sql/set-role-sql'
 import {
   leadingKeyword,
@@ -121,6 +122,13 @@ export class SessionSettings {
     return name?.replace(/[`"]/g, '') ?? (this.firstDatabase || undefined)
   }
 
+  /** Whether the search path of PostgreSQL begins with the schema of the temporary tables. */
+  get #makesTemporary(): boolean {
+    const settings = [...this.#lasting, ...this.#passing.filter(isSetting)]
+    const path = settings.findLast(({ name }) => name === 'search_path' || name === 'schema')
+    return path !== undefined && BEGINS_TEMPORARY.test(path.request.sql)
+  }
+
   /** The settings that outlive the transaction that is open now. */
   get lasting(): readonly SessionSetting[] {
     return this.#lasting
@@ -169,12 +177,16 @@ export class SessionSettings {
       )
     const hidden = this.#hiddenReads.filter(({ usedBy }) => runsOneOf(usedBy))
     used.push(...hidden.filter(({ isOfLast }) => !isOfLast).map(({ value }) => value))
-    const isUsed = ({ name, usedBy = [] }: SessionSetting) => {
+    const isUsed = ({ name, request: { sql: made }, usedBy = [] }: SessionSetting) => {
       if (name.startsWith('@')) {
         return used.some((value) => variableName(value) === name) || runsOneOf(usedBy)
       }
       if (!name.startsWith(HELD)) return texts.some((sql) => namesSetting(name, sql))
-      return texts.some((sql) => comesToHeld(name, sql, engine, database)) || runsOneOf(usedBy)
+      const mayBeMeant = (sql: string) => MAKES_SEQUENCE.test(made) && COMPUTES_SEQUENCE.test(sql)
+      return (
+        texts.some((sql) => comesToHeld(name, sql, engine, database) || mayBeMeant(sql)) ||
+        runsOneOf(usedBy)
+      )
     }
     const named = lacking.filter(isUsed).map(wordsOf)
     const last = [
@@ -197,7 +209,7 @@ export class SessionSettings {
     const isKnown = (value: string) => settings.some(({ name }) => name === variableName(value))
     return {
       named: [...new Set(named)],
-      unnamed: untold.map(wordsOf),
+      unnamed: [...new Set(untold.map(wordsOf))],
       unsure: [...new Set(used)].filter((value) => !isKnown(value)),
     }
   }
@@ -225,11 +237,17 @@ export class SessionSettings {
       const setting = settingOf(request, skeleton, this.engine, txnState)
       // A role that the page has set lasts: the worker sets it again after a rollback.
       const lasts = txnState === 'none' || this.engine !== 'postgres' || setting?.isOfPage
-      if (setting && lasts) this.#lasting = withSetting(this.#lasting, setting)
-      else if (setting) this.#passing = [...this.#passing, setting]
-      const held = [...heldIn(request, this.engine, this.#database), ...this.#renamed(request)]
-      if (lasts) this.#lasting = held.reduce(withSetting, this.#lasting)
-      else this.#passing = [...this.#passing, ...held]
+      const left = [
+        ...(setting
+          ? [setting]
+          : this.engine === 'postgres'
+            ? setByFunction(request, skeleton)
+            : []),
+        ...heldIn(request, this.engine, this.#database, this.#makesTemporary),
+        ...this.#renamed(request),
+      ]
+      if (lasts) this.#lasting = left.reduce(withSetting, this.#lasting)
+      else this.#passing = [...this.#passing, ...left]
     }
 
     const [, savepoint, undone] = SAVEPOINT.exec(skeleton) ?? []
@@ -417,20 +435,32 @@ function settingOf(
   if (engine !== 'postgres') return undefined
   if (skeleton === 'discard all') return setting(DISCARDED)
   if (skeleton.startsWith('do ')) return SETS_IN_BLOCK.test(sql) ? setting(sql, false) : undefined
-  if (/\bset_config ?\(/.test(skeleton)) {
-    if (/, ?true ?\)/.test(skeleton)) return undefined // only for the transaction
-    const names = [...sql.matchAll(/\bset_config\s*\(\s*'([^']+)'/gi)].map(([, name]) => name)
-    const name = names.length === 1 ? names[0]?.toLowerCase() : undefined
-    // A value that was computed may be another one by now.
-    return setting(name ?? skeleton, SETS_TEXTS.test(skeleton))
-  }
   if (UPDATES_SETTINGS.test(skeleton)) {
     const [, one] = UPDATES_ONE_SETTING.exec(sql.trim()) ?? []
     return setting(one?.toLowerCase() ?? skeleton, one !== undefined)
   }
   const [, name] = SETS_POSTGRES.exec(skeleton) ?? []
   if (name === undefined || NOT_OF_SESSION_POSTGRES.test(skeleton)) return undefined
-  return setting(name === 'authorization' ? 'role' : name)
+  return setting(name === 'characteristics' ? skeleton : name) // each time others of them
+}
+
+/** Returns what a statement of PostgreSQL sets by set_config(). */
+function setByFunction(
+  request: SessionSetting['request'],
+  skeleton: string,
+): readonly SessionSetting[] {
+  const { sql } = request
+  const calls = skeleton.match(/\bset_config ?\(/g) ?? []
+  if (calls.length === 0 || !LASTS.test(sql)) return []
+  const names = [...sql.matchAll(/\bset_config\s*\(\s*'([^']+)'/gi)].map(([, name]) => name!)
+  // A value that was computed may be another one by now.
+  const setting = {
+    request: repeated(request),
+    isRepeatable: SETS_TEXTS.test(skeleton),
+    isOfPage: false,
+  }
+  if (names.length !== calls.length) return [{ ...setting, name: sql }]
+  return names.map((name) => ({ ...setting, name: name.toLowerCase() }))
 }
 
 /** Returns what the statement leaves in the session that cannot be restored, such as temporary tables and locks. */
@@ -438,8 +468,10 @@ function heldIn(
   request: SessionSetting['request'],
   engine: ConnectionEngine,
   database: string | undefined,
+  makesTemporary: boolean,
 ): SessionSetting[] {
-  const held = heldInSession(request.sql, engine, database)
+  const sql = makesTemporary ? request.sql.replace(MAKES_PLAIN, '$& temp') : request.sql
+  const held = heldInSession(sql, engine, database)
   return held.map(({ name, isReleased }) => {
     return { request, name: HELD + name, isReleased, isRepeatable: false, isOfPage: false }
   })
@@ -460,8 +492,19 @@ const NOT_OF_SESSION_MYSQL =
 const NOT_OF_SESSION_POSTGRES = /^set (?:local|transaction|constraints) /
 const RUNS_NO_ROUTINE =
   /^(?:alter|drop|grant|revoke|create (?!(?:or replace )?(?:temp(?:orary)? |unlogged )?table ))/
-const SETS_IN_BLOCK =
-  /\bset_config\s*\([^;]*\bfalse\s*\)|(?:;|\b(?:begin|then|else|loop)|\bexecute[\s(]*(?:format\s*\(\s*)?')\s*set\s+(?!local\b)/i
+const LASTS = new RegExp(String.raw`\b${SET_CONFIG_LASTS}`, 'i')
+const SETS_IN_BLOCK = new RegExp(
+  String.raw`${LASTS.source}|\bupdate\s+(?:pg_catalog\.)?pg_settings\b|` +
+    String.raw`(?:;|\b(?:begin|then|else|loop)|\bexecute[\s(]*(?:format\s*\(\s*)?')\s*set\s+(?!local\b)`,
+  'i',
+)
+const MAKES_SEQUENCE = /\b(?:sequence|(?:small|big)?serial|identity)\b/i
+// nextval('num' || 'bers'): any sequence may be meant that is found without a schema.
+const COMPUTES_SEQUENCE =
+  /\b(?:nextval|setval)\s*\(\s*(?!'[^']*'\s*(?:::|[,)])|(?:pg_catalog\.)?pg_get_serial_sequence\b)/i
+const BEGINS_TEMPORARY =
+  /^\s*set\s+(?:session\s+|local\s+)?(?:search_path\s*(?:=|to\b)|schema\b)\s*['"]?pg_temp\b/i
+const MAKES_PLAIN = /^\s*create(?=\s+(?:table|view|sequence)\b)/i
 const TEXT_SET =
   "(?:pg_catalog\\.)?set_config ?\\( ?'' ?, ?(?:''|null|\\$\\d+) ?, ?(?:false|'') ?\\)(?: as [^\\s,]+)?"
 const SETS_TEXTS = new RegExp(`^select ${TEXT_SET}(?: ?, ?${TEXT_SET})*$`)
@@ -469,15 +512,18 @@ const UPDATES_SETTINGS = /^update (?:only )?(?:pg_catalog\.)?pg_settings\b/
 // Any other one may find other settings, or another value, the second time.
 const UPDATES_ONE_SETTING =
   /^update\s+(?:pg_catalog\.)?pg_settings\s+set\s+setting\s*=\s*(?:'[^']*'|\d+)\s+where\s+name\s*=\s*'([\w.]+)';?$/i
-const SETS_POSTGRES = /^(?:set|reset) (?:session )?([^\s=]+)/
+const SETS_POSTGRES = /^(?:set|reset) (?:session )*([^\s=]+)/
+const OF_ROLE = /^(?:role|authorization)$/ // RESET ALL leaves it
 
 function withSetting(
   settings: readonly SessionSetting[],
   setting: SessionSetting,
 ): readonly SessionSetting[] {
   const others = settings.filter(({ name }) => {
-    if (setting.name === DISCARDED) return name === 'role'
-    return setting.name === ALL ? name === 'role' || name.startsWith(HELD) : name !== setting.name
+    if (setting.name === DISCARDED) return OF_ROLE.test(name)
+    if (setting.name === ALL) return OF_ROLE.test(name) || name.startsWith(HELD)
+    if (setting.name === 'authorization') return !OF_ROLE.test(name)
+    return name !== setting.name
   })
   if (!setting.isReleased) return [...others, setting]
   return others.filter(({ name }) => !name.startsWith(`${setting.name} `))

@@ -50,6 +50,7 @@ function heldAsNamed(sql: string, engine: string): readonly Held[] {
     return names.split(',').map((name) => gives('table', name))
   }
   if (RELEASES_ALL.test(skeleton)) return [gives('lock')]
+  if (engine !== 'mysql' && SEEDS.test(skeleton)) return [holds('macro', 'random')]
   const ofMysql = engine === 'mysql' ? heldInMysql(skeleton) : []
   return ofMysql.length > 0 ? ofMysql : locksOf(sql, skeleton, engine)
 }
@@ -193,6 +194,8 @@ const NAMED_BY_TEXT = new RegExp(
   `\\b(?:nextval|currval|setval|to_regclass|pg_\\w+)\\s*\\(\\s*${TEXT}|\\bregclass\\s*${TEXT}|${TEXT}(?:::text)?(?:::|\\s+as\\s+)(?:pg_catalog\\.)?regclass\\b`,
   'gi',
 )
+// From then on random() gives the numbers of this session alone.
+const SEEDS = /\bsetseed ?\(|^set (?:session )?seed\b/
 const RELEASES_ALL = /\b(?:pg_advisory_unlock_all|release_all_locks) ?\(/
 const ENDS_TABLE_LOCKS = /^(?:unlock tables?|start transaction|begin)\b/
 const EVERYTHING = '*' // locked by FLUSH TABLES WITH READ LOCK

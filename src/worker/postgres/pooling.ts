@@ -4,6 +4,7 @@
 import type { Pooling } from '../../shared/connections/pooling'
 import { errorText } from '../../shared/errors/error-text'
 import { heldInSession } from '../../shared/sql/held-in-session'
+import { SET_CONFIG_LASTS } from '../../shared/sql/set-config-lasts'
 import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import type { PostgresSession } from './session'
 
@@ -48,10 +49,10 @@ export async function assertKeepsTransactions(session: PostgresSession): Promise
 /** Fails for a statement that would leave something in a session which the next transaction may not get. */
 export function refuseSessionStatement(sql: string): void {
   const skeleton = sqlSkeleton(sql)
-  const found = LEAVES_BEHIND.find(
-    ({ finds, unless }) => finds.test(skeleton) && !unless?.test(skeleton),
+  const found = LEAVES_BEHIND.find(({ finds }) => finds.test(skeleton))
+  const holds = heldInSession(sql, 'postgres').some(
+    ({ name, isReleased }) => !isReleased && !name.startsWith('macro '), // setseed() harms nobody
   )
-  const holds = heldInSession(sql, 'postgres').some(({ isReleased }) => !isReleased)
   const { what, instead = 'Connect to the server itself for it.' } = found ?? (holds ? HELD : {})
   if (what === undefined) return
   throw new Error(
@@ -70,12 +71,13 @@ const HELD: LeftBehind = {
   what: 'What makes a temporary table or a lasting lock',
   instead: 'Within a transaction, ON COMMIT DROP and pg_advisory_xact_lock work.',
 }
-const LEAVES_BEHIND: readonly (LeftBehind & {
-  readonly finds: RegExp
-  readonly unless?: RegExp
-})[] = [
+const LEAVES_BEHIND: readonly (LeftBehind & { readonly finds: RegExp })[] = [
   { what: 'SET', finds: /^set(?! (?:local|transaction|constraints)\b)/, instead: SET_LOCAL },
-  { what: 'set_config()', finds: /\bset_config ?\(/, unless: /, ?true ?\)/, instead: SET_LOCAL },
+  {
+    what: 'set_config()',
+    finds: new RegExp(String.raw`\b${SET_CONFIG_LASTS}`),
+    instead: SET_LOCAL,
+  },
   { what: 'LISTEN', finds: /^listen\b/ },
   { what: 'RESET', finds: /^reset\b/ },
   { what: 'DISCARD', finds: /^discard\b/ },

@@ -162,13 +162,15 @@ export class SessionSettings {
     const lacking = settings.filter(({ isLacking }) => isLacking)
     const values = texts.map((sql) => sessionValues(sql, engine))
     const used = values.flatMap(({ uses }) => uses)
-    const running = texts.filter((sql) => !RUNS_NO_ROUTINE.test(sqlSkeleton(sql, engine)))
+    const running = texts
+      .filter((sql) => !RUNS_NO_ROUTINE.test(sqlSkeleton(sql, engine)))
+      .map((sql) => ({ sql, lowered: sql.toLowerCase() }))
     const database = this.#database
     const runsOneOf = (routes: readonly Route[]) =>
       routes.some((route) =>
-        running.some((sql) => {
+        running.some(({ sql, lowered }) => {
           const { name, onChange } = route
-          if (!namesRoute(route, sql.toLowerCase(), database)) return false
+          if (!namesRoute(route, lowered, database)) return false
           if (!isReplaySafeSql(sql, engine)) return true
           // A view of any schema, or a function with a name that is harmless elsewhere.
           const isNamed = (kind: string) => usesHeld(`${kind} ${name}`, sql, 'mysql')

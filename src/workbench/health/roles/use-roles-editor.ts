@@ -261,8 +261,8 @@ async function withHashedPassword(work: Work, role: RoleRow | undefined): Promis
 }
 
 /**
- * Says which statements changed nothing, which rights the role keeps all the same, or that this could not be read. The server revokes only what the same
- * role has granted, and reports no error for the rest.
+ * Says which statements changed nothing, which rights the role keeps all the same, or that this could not be read.
+ * The server revokes only what the same role has granted, and reports no error for the rest.
  */
 async function doubtOfEffect(work: Work, role: RoleRow): Promise<string> {
   const draft = work.draft && { ...work.draft, attrs: role.attrs, password: null }
@@ -277,7 +277,9 @@ async function doubtOfEffect(work: Work, role: RoleRow): Promise<string> {
     const kept = await readKeptRights(role.name, work.staged)
     if (kept.length === 0) return ''
     const more = kept.length > MOST_NAMED ? ` and ${kept.length - MOST_NAMED} more` : ''
-    return ` ${role.name} still has these rights from PUBLIC or a role it belongs to: ${kept.slice(0, MOST_NAMED).join(', ')}${more}.`
+    const { superuser } = (work.draft ?? role).attrs
+    const source = superuser ? 'as a superuser' : 'from PUBLIC or a role it belongs to'
+    return ` ${role.name} still has these rights ${source}: ${kept.slice(0, MOST_NAMED).join(', ')}${more}.`
   } catch (error) {
     return ` Whether the role now holds these rights could not be read: ${errorText(error)}`
   }

@@ -69,6 +69,12 @@ test('SQL: rows, more rows, and the plan beside them', async () => {
   const table = page.getByRole('grid', { name: 'SQL results' })
   await table.press('End')
   await page.getByRole('complementary', { name: 'Right sidebar' }).getByText('399').waitFor()
+
+  await button('Copy rows as CSV').click()
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+v')
+  await page.locator('.view-line', { hasText: /^info,399$/ }).waitFor()
 })
 
 test('SQL that writes is refused in safe mode, and asked about when it deletes', async () => {

@@ -3,10 +3,12 @@ import { useEffect, useMemo, useState } from 'react'
 import type { OsSqlResult } from '../../../shared/opensearch/records'
 import { counted } from '../../../shared/plural'
 import { useOsStore, useSqlTab } from '../../store/opensearch/use-os-store'
+import { copyResult } from '../../results/exports/copy-result'
 import { patchTabById } from '../../store/tabs/patch-tab'
 import { useSession } from '../../store/use-session'
 import { useWorkbench } from '../../store/use-workbench'
 import { cn } from '../../ui/cn'
+import { CopyButton } from '../../ui/copy-button'
 import { DataTable } from '../../ui/data-table'
 import { EmptyState } from '../../ui/empty-state'
 import { Pill } from '../../ui/pill'
@@ -114,7 +116,7 @@ function Outcome({ tabId }: { tabId: string }) {
   }
   if (!result) {
     if (running && explain === null) return <RunningState label="Running query…" />
-    return <EmptyState title="No results" hint={`Write a query and press Run (${kbd('⏎')}).`} />
+    return <EmptyState title="No rows yet" hint={`Write a query and press Run (${kbd('⏎')}).`} />
   }
   if (result.columns.length === 0) return <EmptyState title="No columns returned" />
   return <ResultTable tabId={tabId} result={result} />
@@ -189,12 +191,32 @@ function Footer({ tabId }: { tabId: string }) {
           )}
         </div>
         {result && <RowCount tabId={tabId} result={result} />}
-        <span className="flex-1 basis-0 truncate pr-1 text-right text-12 text-fg-2 tabular-nums @max-[480px]/footer:hidden">
-          {result && counted(result.columns.length, 'column')}
-        </span>
+        <div className="flex flex-1 basis-0 items-center justify-end gap-1">
+          <span className="w-0 grow truncate text-right text-12 text-fg-2 tabular-nums">
+            {result && counted(result.columns.length, 'column')}
+          </span>
+          {result && <CopyRows result={result} />}
+        </div>
       </Strip>
     </div>
   )
+}
+
+function CopyRows({ result: { columns, rows, durationMs } }: { result: OsSqlResult }) {
+  const masking = useDocumentMasking()
+  const copyRows = () =>
+    copyResult(
+      {
+        columns: columns.map(columnMeta),
+        rows: rows.map((row) =>
+          row.map((cell, at) => masking.field(columns[at]?.name ?? '', cell)),
+        ),
+        rowCount: rows.length,
+        durationMs,
+      },
+      'csv',
+    )
+  return <CopyButton label="Copy rows as CSV" text="" copy={copyRows} />
 }
 
 function RowCount({ tabId, result }: { tabId: string; result: OsSqlResult }) {
@@ -239,10 +261,14 @@ function useInspectedRow(tabId: string): void {
       rowNumber: selected + 1,
       columnIndex: 0,
       row,
-      columns: columns.map(({ name, type }) => ({ name, dataTypeID: 0, dataTypeName: type })),
+      columns: columns.map(columnMeta),
     })
     return () => clearInspected(tabId)
   }, [tabId, row, columns, selected])
+}
+
+function columnMeta({ name, type }: OsSqlResult['columns'][number]) {
+  return { name, dataTypeID: 0, dataTypeName: type }
 }
 
 const NUMERIC_TYPES = new Set(

@@ -19,7 +19,8 @@ export function SearchResults({ tabId, index }: { tabId: string; index: string }
   if (error !== null) return <QueryErrorPanel message={error} />
   if (!result) {
     if (running) return <RunningState label="Searching…" />
-    return <EmptyState title="No results" hint={`Press Run (${kbd('⏎')}) to search ${index}.`} />
+    const hint = `Press Run (${kbd('⏎')}) to see the documents of ${index}.`
+    return <EmptyState title="No search yet" hint={hint} />
   }
   return (
     <>

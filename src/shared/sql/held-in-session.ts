@@ -139,6 +139,8 @@ export function usesHeld(name: string, sql: string, engine: string, database?: s
   return [...skeleton.matchAll(NAMES)].some(({ 0: chain, index }) => {
     const names = chain.split('.').map(plain)
     if (names.at(-1) !== called) return false
+    const isFunction = /^ ?\(/.test(skeleton.slice(index + chain.length, index + chain.length + 2))
+    if (isFunction && CALLS_FUNCTION.test(skeleton.slice(0, index))) return false
     const isTable = standsForTable(called, index, skeleton)
     if (!isTable && !USES_SEQUENCE.test(skeleton.slice(0, index))) return false
     // MySQL finds the temporary table also where the database is named, others only without a schema of its own.
@@ -188,6 +190,7 @@ const DROPS_TEMPORARY = /^drop (?:temporary|(?:table|sequence|view) (?:if exists
 const RENAMES = new RegExp(
   `^(?:alter (?:table|view|sequence) (?:if exists )?(?:only )?(${NAME}) rename(?: to| as)?|rename table (?:if exists )?(${NAME}) to) (${NAME})$`,
 )
+const CALLS_FUNCTION = /(?:\b(?:from|join|lateral|call)|,) $/ // FROM goods(1)
 const USES_SEQUENCE = /\b(?:(?:nextval|lastval|setval) ?\( ?|(?:next|previous) value for )$/
 const TEXT = "'([^']*)'"
 const NAMED_BY_TEXT = new RegExp(

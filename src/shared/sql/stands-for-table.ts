@@ -6,6 +6,7 @@ export function standsForTable(name: string, index: number, skeleton: string): b
   if (isOfWith(name, index, skeleton)) return false
   const before = withoutBrackets(skeleton.slice(0, index))
   if (NO_FROM.test(before) || ALIAS.test(before) || NAMES_OTHERS.test(before)) return false
+  if (MAKES.test(before)) return false
   if (RIGHT_BEFORE.test(before)) return true
   if (ALTERS.test(before) || IN_COLUMN_LIST.test(before)) return false
   const clause = before.match(CLAUSES)?.at(-1) ?? ''
@@ -43,14 +44,16 @@ const NO_FROM = /\bdistinct from $|\b(?:extract|substring|trim|overlay) ?\([^()]
 // CREATE INDEX price ON …, ADD CONSTRAINT price
 const NAMES_OTHERS =
   /\b(?:index|trigger|constraint|column|function|procedure|macro|type|domain|schema|policy|rule|role|user|savepoint|rename to)(?: concurrently)?(?: if (?:not )?exists)? $/
-const MODIFIERS = 'only|lateral|table|ignore|low_priority|quick|temp|temporary'
+const MAKES = /^create (?:[a-z]+ )*(?:table|view|sequence) (?:if not exists )?$/
+const MODIFIERS = 'only|lateral|table|like|ignore|low_priority|quick|temp|temporary'
 const ALIAS = new RegExp(
   `(?:\\bas|${CLOSED}|(?:\\b(?:from|join|into|update|using)|,) ?(?!(?:${MODIFIERS}) )[^\\s,()]+) $`,
 )
-const RIGHT_BEFORE = /(?:\b(?:from|join|into|(?<!key )update|table|only|lateral)|[(,] ?like) $/
+const RIGHT_BEFORE =
+  /(?:\b(?:from|join|into|(?<!key )update|table(?: if exists)?|only|lateral)|[(,] ?like) $/
 const ALTERS = /^alter table (?:if exists )?(?:only )?[^\s]+ /
 const IN_COLUMN_LIST =
-  /(?:\b(?:into|insert|table|on|exists|using|copy|references|analyze|vacuum) \S+|\busing) ?\([^()]*$/
+  /(?:\b(?:into|insert|table|on|exists|using|copy|references|analyze|vacuum) \S+|\busing|\b(?:key|index|unique|check)(?: [^\s()]+)?) ?\([^()]*$/
 const CLAUSES =
   /\b(?:select|distinct|where|set|by|values|returning|having|from|join|into|using|key update|update|table|on)\b/g
 const BEFORE_COLUMNS = /^(?:select|distinct|where|set|by|values|returning|having|key update)$/

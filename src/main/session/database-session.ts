@@ -374,7 +374,7 @@ export class DatabaseSession implements RecoverableSession {
         })
       }
       for (const setting of lacking) settings.noteLacking(setting)
-      if (engine === 'mysql' || engine === 'postgres') {
+      if (engine === 'mysql' || engine === 'postgres' || engine === 'duckdb') {
         await noteHiddenUses(settings, set, before?.calls ?? new Map(), engine, this.#ask)
         if (before) await noteHiddenSettings(settings, before, engine, this.#ask)
       }

@@ -32,7 +32,7 @@ export async function routinesThatName(
 ): Promise<Routine[] | undefined> {
   if (names.length === 0) return []
   const places = names.map((_, index) => `$${index + 1}`)
-  return readRoutines(engine === 'mysql' ? inMysql(places) : inPostgres(places), names, ask)
+  return readRoutines((CATALOGUES[engine] ?? inPostgres)(places), names, ask)
 }
 
 /** Returns the routines whose text fits a pattern of the server's own. */
@@ -97,6 +97,16 @@ function inMysql(places: readonly string[]): string {
   ].join(' UNION ALL ')
 }
 
+// Its views and macros look for what they name each time they run, and find the temporary table first.
+function inDuckdb(places: readonly string[]): string {
+  const named = places.map((place) => `contains(lower(body), ${place})`).join(' OR ')
+  return `SELECT DISTINCT name, body, kind FROM (
+      SELECT view_name AS name, sql AS body, 'view' AS kind FROM duckdb_views() WHERE NOT internal
+      UNION ALL SELECT function_name, macro_definition, 'routine' FROM duckdb_functions()
+      WHERE macro_definition IS NOT NULL AND NOT internal
+    ) WHERE ${named}`
+}
+
 const FUNCTIONS = `SELECT DISTINCT pg_catalog.lower(name), body, 'routine' FROM
   (SELECT proname::text AS name, CASE prosrc WHEN '' THEN pg_catalog.pg_get_functiondef(oid) ELSE prosrc END AS body
    FROM pg_catalog.pg_proc WHERE pronamespace <> '11') AS functions`
@@ -127,6 +137,11 @@ function inPostgres(places: readonly string[]): string {
     JOIN (${users.join(' UNION ALL ')}) AS users ON classid = users.class AND objid = users.oid
     JOIN pg_catalog.pg_class AS relations ON relations.oid = users.relation
     WHERE used.name IN (${places.join()}) AND relnamespace <> '11'`
+}
+
+const CATALOGUES: Partial<Record<ConnectionEngine, (places: readonly string[]) => string>> = {
+  mysql: inMysql,
+  duckdb: inDuckdb,
 }
 
 /**

@@ -3,6 +3,7 @@
 
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
 import { errorInfoOf } from '../../shared/errors/error-info'
+import { errorText } from '../../shared/errors/error-text'
 import { isServerAnswer } from '../../shared/errors/server-answer'
 import { heldInSession } from '../../shared/sql/held-in-session'
 import { sessionValues } from '../../shared/sql/session-values'
@@ -81,10 +82,9 @@ export async function noteHiddenUses(
   )
   for (const { setting, table } of tables) {
     const dealing = dealingWith(setting.name, engine)
-    // A view has found its tables when it was made.
     const readers = routines?.filter(
       (routine) =>
-        (routine.kind === 'routine' || (engine === 'mysql' && routine.kind === 'trigger')) &&
+        LOOKS_FOR_TABLES[engine]?.includes(routine.kind) &&
         routine.body.includes(table) &&
         readsFirst(routine, dealing),
     )
@@ -92,6 +92,13 @@ export async function noteHiddenUses(
     if (usedBy) settings.noteLacking({ ...setting, usedBy })
     else settings.noteLacking({ ...setting, isLacking: false }, true)
   }
+}
+
+/** What finds its tables when it runs. Other views have found theirs when they were made. */
+const LOOKS_FOR_TABLES: Partial<Record<ConnectionEngine, readonly Routine['kind'][]>> = {
+  postgres: ['routine'],
+  mysql: ['routine', 'trigger'],
+  duckdb: ['routine', 'view'],
 }
 
 /** Returns the variables and temporary tables that routines have left which the user called. */
@@ -270,12 +277,14 @@ async function dropsNothing(request: SentRequest, ask: Ask): Promise<boolean> {
     (error: unknown) => {
       if (isLostConnection(error)) throw error
       const { code, errno } = errorInfoOf(error) ?? {}
-      return code === '42P01' || errno === 1146 // no such table
+      if (code === '42P01' || errno === 1146) return true // no such table
+      return isServerAnswer({ code }) && NO_SUCH_TABLE.test(errorText(error))
     },
   )
 }
 
-const DROPS_ONE = /^\s*drop\s+table\s+if\s+exists\s+([\w$."`]+)\s*(?:;\s*)?$/i
+const NO_SUCH_TABLE = /^(?:no such table:|(?:Table|View) with name .* does not exist)/ // SQLite and DuckDB
+const DROPS_ONE = /^\s*drop\s+(?:table|view)\s+if\s+exists\s+([\w$."`]+)\s*(?:;\s*)?$/i
 
 /** Returns which of these expressions have no value in the session. */
 async function withoutValue(expressions: readonly string[], ask: Ask): Promise<string[]> {

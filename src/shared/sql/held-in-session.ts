@@ -26,7 +26,7 @@ function heldAsNamed(sql: string, engine: string): readonly Held[] {
   if (engine === 'clickhouse') return [] // each statement has a session of its own
   const skeleton = skeletonOf(sql, engine).replace(RUNS_IN_PLAN, '')
   const [, made] =
-    MAKES_TABLE.exec(skeleton) ??
+    (engine === 'duckdb' ? MAKES_IN_DUCKDB : MAKES_TABLE).exec(skeleton) ??
     SELECTS_INTO.exec(skeleton) ??
     (engine === 'mysql' ? undefined : MAKES_IN_TEMPORARY.exec(skeleton)) ??
     []
@@ -172,15 +172,16 @@ const TEMPORARY = '(?:local |global )?temp(?:orary)? '
 const PART = '(?:"[^"]+"|`[^`]+`|\\[[^\\]]+\\]|[^\\s(,;."`[]+)'
 const NAME = `${PART}(?:\\.${PART})*`
 const RUNS_IN_PLAN = /^explain (?:analyze |verbose |\([^)]*\banaly[sz]e\b[^)]*\) ?)+(?=create )/
-const MAKES_TABLE = new RegExp(
-  `^create (?:or replace )?${TEMPORARY}(?:table|sequence|(?:recursive )?view) (?:if not exists )?(${NAME})`,
-)
+const TABLE_NAMED = `(?:table|sequence|(?:recursive )?view) (?:if not exists )?(${NAME})`
+const MAKES_TABLE = new RegExp(`^create (?:or replace )?${TEMPORARY}${TABLE_NAMED}`)
+// The user's files are only read, so whatever is made beside them is gone with the session.
+const MAKES_IN_DUCKDB = new RegExp(`^create (?:or replace )?(?:${TEMPORARY})?${TABLE_NAMED}`)
 const SELECTS_INTO = new RegExp(`^(?:select|with)\\b.* into ${TEMPORARY}(?:table )?(${NAME})`)
 const MAKES_IN_TEMPORARY = new RegExp(
   `^(?:create (?:or replace )?(?:table|sequence|view) (?:if not exists )?|(?:select|with)\\b.* into )((?:pg_)?temp\\.${NAME})`,
 )
 const MAKES_MACRO = new RegExp(
-  `^create (?:or replace )?${TEMPORARY}(?:macro|function) (?:if not exists )?(${NAME})`,
+  `^create (?:or replace )?(?:${TEMPORARY})?(?:macro|function) (?:if not exists )?(${NAME})`,
 )
 const MAKES_TRIGGER = new RegExp(`^create ${TEMPORARY}trigger (?:if not exists )?(${NAME})`)
 const DROPS_TRIGGER = new RegExp(`^drop trigger (?:if exists )?(${NAME})$`)
@@ -227,8 +228,30 @@ function withDatabase(name: string, database: string | undefined): string {
 }
 
 function skeletonOf(sql: string, engine: string): string {
-  return runSkeletonWithNames(sql, engine).replace(/;$/, '').trim()
+  const takesTexts = engine === 'sqlite' || engine === 'duckdb'
+  const skeleton = runSkeletonWithNames(takesTexts ? withQuotedNames(sql) : sql, engine)
+  const plainly =
+    engine === 'duckdb'
+      ? skeleton.replace(OWN_PLACES, '')
+      : engine === 'mysql'
+        ? skeleton
+        : skeleton.replace(QUOTED_TEMPORARY, '$1.')
+  return plainly.replace(/;$/, '').trim()
 }
+
+/** SQLite and DuckDB take a text for the name of a table where only that can stand: FROM 'goods'. */
+function withQuotedNames(sql: string): string {
+  return sql.replace(TEXTS, (found, before?: string, name?: string, query?: string) => {
+    if (query !== undefined) return ` (${query}) `
+    return before === undefined ? found : `${before}"${name}"`
+  })
+}
+
+const TEXTS =
+  /--.*|\/\*[^]*?\*\/|"[^"]*"|(\b(?:from|join|into|update|table|view|exists|to)\s+|\.\s*|\b(?:query_table|table_info)\s*\(\s*)'([^'"]*)'|\bquery\s*\(\s*(?:'|\$\$)([^]*?)(?:'|\$\$)\s*\)|'(?:[^']|'')*'/gi
+const QUOTED_TEMPORARY = /["`[]((?:pg_)?temp)["`\]]\./g
+// Where DuckDB looks for a temporary table first, even if it is told to look in `main`.
+const OWN_PLACES = /(?<![\w".])(?:"?(?:temp|main|memory)"?\.)+(?=[\w"])/g
 
 function plain(name: string): string {
   return name.trim().replace(/^(?:pg_)?temp\.|["`;[\]]/g, '')

@@ -47,7 +47,7 @@ const NAMES_OTHERS =
 const MAKES = /^create (?:[a-z]+ )*(?:table|view|sequence) (?:if not exists )?$/
 const MODIFIERS = 'only|lateral|table|like|ignore|low_priority|quick|temp|temporary'
 const ALIAS = new RegExp(
-  `(?:\\bas|${CLOSED}|(?:\\b(?:from|join|into|update|using)|,) ?(?!(?:${MODIFIERS}) )[^\\s,()]+) $`,
+  `(?:\\bas|${CLOSED}|(?:\\b(?:from|join|into|update|using)|,) ?(?!(?:${MODIFIERS}) )[^\\s,():]+) $`,
 )
 const RIGHT_BEFORE =
   /(?:\b(?:from|join|into|(?<!key )update|table(?: if exists)?|only|lateral)|[(,] ?like) $/

@@ -6,8 +6,8 @@ import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { messageWithDetail, serverErrorText } from '../message-with-detail'
 import { CANCELLED_BY_USER, TRANSACTION_ABORTED } from '../statement-refusals'
 import { AtomicChange } from './atomic-change'
-import { namesIn } from './may-write-by-function'
 import type { PostgresSession } from './session'
+import { watchUnfinishedIndex } from './unfinished-index'
 
 export const TRANSACTION_OPEN =
   'A transaction is open on this connection. Commit or roll it back first, then run this again.'
@@ -56,15 +56,13 @@ export async function applyDdl(
 
   for (const [at, statement] of concurrent.entries()) {
     const index = transactional.length + at
-    const before = await invalidIndexes(session).catch(() => undefined)
+    const unfinishedIndex = await watchUnfinishedIndex(session, statement)
     try {
       await runUnlessCancelled(session, statement)
     } catch (error) {
-      const after = before && (await invalidIndexes(session).catch(() => undefined))
-      const leftBehind = after && unfinishedIndex(statement, before, after)
+      const leftBehind = await unfinishedIndex()
       const message = leftBehind
-        ? `${serverErrorText(error)}. The index ${leftBehind} was left behind unfinished: drop it before you ` +
-          'try again.'
+        ? `${serverErrorText(error)}. ${leftBehind}`
         : messageWithDetail(error)
       return stopped(index, index, message, statement)
     }
@@ -76,39 +74,6 @@ export async function applyDdl(
 async function runUnlessCancelled(session: PostgresSession, statement: string): Promise<void> {
   if (session.isCancelled) throw new Error(CANCELLED_BY_USER)
   await session.run(statement)
-}
-
-interface InvalidIndex {
-  readonly oid: string
-  readonly name: string
-  readonly sql: string // its name as one writes it
-}
-
-async function invalidIndexes(session: PostgresSession): Promise<InvalidIndex[]> {
-  const { rows } = await session.ask(
-    `SELECT indexrelid::text, relname::text, indexrelid::regclass::text
-     FROM pg_index JOIN pg_class ON pg_class.oid = indexrelid WHERE NOT indisvalid`,
-  )
-  return rows.map(([oid, name, sql]) => ({
-    oid: String(oid),
-    name: String(name),
-    sql: String(sql),
-  }))
-}
-
-/**
- * What fails while it builds an index stays in the table: of no use, and yet in the way of the next attempt. An index
- * that was there before is left unnamed, even when it has the same name: somebody else may just be building it.
- */
-function unfinishedIndex(
-  statement: string,
-  before: readonly InvalidIndex[],
-  after: readonly InvalidIndex[],
-): string | undefined {
-  const names = new Set(namesIn(statement).names)
-  const isNamed = ({ name }: InvalidIndex) => names.has(name)
-  const isNew = ({ oid }: InvalidIndex) => !before.some((index) => index.oid === oid)
-  return after.find((index) => isNew(index) && isNamed(index))?.sql
 }
 
 /**

@@ -289,6 +289,19 @@ describe('a login with limits', () => {
   })
 })
 
+test('an index that a failed statement has left behind is named', async () => {
+  await worker.query('CREATE TABLE twins (a int)')
+  await worker.query('INSERT INTO twins VALUES (1), (1)')
+  const failure = worker.query('CREATE UNIQUE INDEX CONCURRENTLY ON twins (a)')
+  const message = expect.stringContaining('twins_a_idx was left behind unfinished')
+  await expect(failure).rejects.toMatchObject({ reply: { notices: [{ message }] } })
+  const again = worker.query('REINDEX INDEX CONCURRENTLY twins_a_idx')
+  await expect(again).rejects.toMatchObject({
+    reply: { notices: [{ message: expect.stringContaining('twins_a_idx_ccnew was left behind') }] },
+  })
+  await worker.query('DROP TABLE twins')
+})
+
 describe('cancelling', () => {
   const cancelled = 'canceling statement due to user request'
   const untilAsleep = () => expect.poll(() => countSleepers('postgres18', database)).toBe(1)

@@ -51,6 +51,7 @@ import { Notices } from './notices'
 import { callsWriter } from './may-write-by-function'
 import { readBounded, streamRows } from './reads'
 import { refuseOwnFunctions } from './refuse-own-functions'
+import { watchUnfinishedIndex } from './unfinished-index'
 import { withFullNames } from './with-full-names'
 import { reportedSetting } from './reported-settings'
 import { SafeRuns } from './safe-run/safe-runs'
@@ -122,6 +123,8 @@ export class PostgresDriver implements SqlEngineDriver {
     primary.keptRole.noteStatement(sql)
     const begins = autoBegin === true && !isTxnExemptSql(sql)
     const guard = await connection.guard(primary, sql, { begins })
+    const buildsBeside = !internal && /\bconcurrently\b/i.test(sql) && primary.txnState === 'none'
+    const unfinishedIndex = buildsBeside ? await watchUnfinishedIndex(primary, sql) : undefined
     connection.notices.take()
     const startedAt = performance.now()
     const limits = {
@@ -153,7 +156,10 @@ export class PostgresDriver implements SqlEngineDriver {
         ...(connection.backslashEscapes && { backslashEscapes: true }),
       }
     } catch (error) {
-      throw withNotices(withFailureDetails(error, sql), connection.notices.take())
+      const notices = connection.notices.take()
+      const message = await unfinishedIndex?.()
+      if (message !== undefined) notices.push({ severity: 'WARNING', message })
+      throw withNotices(withFailureDetails(error, sql), notices)
     }
   }
 

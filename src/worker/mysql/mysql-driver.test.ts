@@ -601,6 +601,8 @@ describe('transactions', () => {
       expect(notices).not.toContain('stop') // which is the error itself
     }
     expect(await noticesOf('SELECT missing')).toBeUndefined()
+    await connect({ database: '' })
+    expect(await noticesOf('SELECT * FROM orders')).toEqual([expect.stringContaining('run USE')])
   })
 
   test('let ROW_COUNT() count the rows of the user, not those of our own statements', async () => {

@@ -340,10 +340,16 @@ async function withWarnings(session: MysqlSession, error: unknown): Promise<unkn
   const isError = ({ code, message }: PgNotice) =>
     code === String(info?.errno) && message === errorText(error)
   const warnings = await readWarnings(session, { warnings: 1 }) // at least: the error is one of them
-  return withNotices(
-    error,
-    warnings.filter((warning) => !isError(warning)),
-  )
+  const others = warnings.filter((warning) => !isError(warning))
+  return withNotices(error, info?.errno === NO_DATABASE ? [...others, NAME_DATABASE] : others)
+}
+
+const NO_DATABASE = 1046
+
+/** The server only says that none is selected. */
+const NAME_DATABASE: PgNotice = {
+  severity: 'HINT',
+  message: 'Write the database before the table, as in shop.orders, or run USE shop first.',
 }
 
 const nothing: BoundedResult = {

@@ -240,7 +240,9 @@ export async function noteHiddenSettings(
 ): Promise<void> {
   const keeps = KEEPS_IN_SESSION[engine]
   if (calls.size === 0 || !keeps) return
-  const keepers = await routinesLike(keeps, engine, ask)
+  const named = await routinesLike(keeps, engine, ask)
+  const leaves = new RegExp(keeps.replaceAll('[[:space:]]', String.raw`\s`).replace(/\\m/gi, '\\b'))
+  const keepers = named?.filter(({ body }) => leaves.test(withoutOwn(body)))
   const found = keepers && (await routesTo(keepers, engine, ask))
   if (!found) {
     const [name, request] = [...calls].at(-1)!
@@ -251,6 +253,21 @@ export async function noteHiddenSettings(
     if (request) settings.noteLackingCall(name, request)
   }
 }
+
+/** Returns the body of a routine without what that gives back itself: tables that it drops at its end, and locks. */
+function withoutOwn(body: string): string {
+  return body
+    .replace(MAKES_TEMPORARY, (made, table: string, at: number) => {
+      const dropped = body.slice(at).match(DROPS_TABLES)?.join(' ') ?? ''
+      return dropped.split(/[\s.,]+/).includes(table) ? ' ' : made
+    })
+    .replace(TAKES_LOCK, (taken, at: number) => (GIVES_LOCK.test(body.slice(at)) ? ' ' : taken))
+}
+
+const MAKES_TEMPORARY = /\btemp(?:orary)?\s+table\s+(?:if\s+not\s+exists\s+)?([\w$"]+)/g
+const DROPS_TABLES = /\bdrop\s+(?:temporary\s+)?table\s[^;]+/g
+const TAKES_LOCK = /\b(?:pg_(?:try_)?advisory|get)_lock/g
+const GIVES_LOCK = /_unlock|\brelease_lock/
 
 const KEEPS_IN_SESSION: Readonly<Record<string, string>> = {
   postgres: [

@@ -154,9 +154,12 @@ test('what a function has set is missed once, until it is called again', async (
   await run(`CREATE FUNCTION log_in(who text) RETURNS text LANGUAGE sql AS
     $$ SELECT set_config('app.who', who, false) $$`)
   await run(`CREATE FUNCTION one() RETURNS int LANGUAGE sql AS 'SELECT 1'`)
+  await run(`CREATE FUNCTION tidies() RETURNS void LANGUAGE plpgsql AS $$ BEGIN PERFORM pg_advisory_lock(3);
+    CREATE TEMP TABLE work (id int); DROP TABLE IF EXISTS work; PERFORM pg_advisory_unlock(3); END $$`)
   await run(`CREATE FUNCTION starts() RETURNS text LANGUAGE plpgsql AS
     $$ BEGIN RETURN log_in('bob'); END $$`)
-  for (const call of [`SELECT log_in('ann'), one()`, 'SELECT starts()']) {
+  const block = `DO $$ BEGIN EXECUTE 'CREATE TEMP TABLE ' || 'work (id int)'; END $$`
+  for (const call of [`SELECT log_in('ann'), one()`, 'SELECT starts()', block]) {
     await run(call)
     await killServerSessions()
     await expect.poll(() => session.isLost()).toBe(true)
@@ -166,7 +169,7 @@ test('what a function has set is missed once, until it is called again', async (
   await expect(run(`SELECT log_in('ann')`)).resolves.toEqual([['ann']])
   await run('SELECT one()')
   await connect()
-  await run('SELECT one()')
+  await run('SELECT one(), tidies()')
   await killServerSessions()
   await expect(run('SELECT 6')).resolves.toEqual([[6]])
 })

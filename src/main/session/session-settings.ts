@@ -491,12 +491,12 @@ const CALL = 'call '
 const MOST_CALLS = 1_000
 const NOT_OF_SESSION_MYSQL =
   /^set (?:global |persist|@@global|@@persist|password|default role|transaction |statement )/
-const NOT_OF_SESSION_POSTGRES = /^set (?:local|transaction|constraints) /
+const NOT_OF_SESSION_POSTGRES = /^set (?:local|transaction|constraints) | from current$/
 const RUNS_NO_ROUTINE =
   /^(?:alter|drop|grant|revoke|create (?!(?:or replace )?(?:temp(?:orary)? |unlogged )?table ))/
 const LASTS = new RegExp(String.raw`\b${SET_CONFIG_LASTS}`, 'i')
 const SETS_IN_BLOCK = new RegExp(
-  String.raw`${LASTS.source}|\bupdate\s+(?:pg_catalog\.)?pg_settings\b|` +
+  String.raw`${LASTS.source}|\bupdate\s+(?:pg_catalog\.)?pg_settings\b|'\s*create\s+(?:local\s+|global\s+)?temp|` +
     String.raw`(?:;|\b(?:begin|then|else|loop)|\bexecute[\s(]*(?:format\s*\(\s*)?')\s*set\s+(?!local\b)`,
   'i',
 )

@@ -63,13 +63,14 @@ const READS: Readonly<Record<string, { readonly values: RegExp; readonly last: R
 function variablesOf(skeleton: string): Omit<SessionValues, 'usesLast'> {
   if (MARIADB_BLOCK.test(skeleton)) {
     const steps = statementsOfBlock(skeleton).map(variablesOf)
-    const sets = steps.flatMap((step) => step.sets)
-    // What one step sets, a later one finds.
-    const uses = steps.flatMap((step, index) => {
-      const before = steps.slice(0, index).flatMap((earlier) => earlier.sets)
-      return step.uses.filter((name) => !before.includes(name))
-    })
-    return { sets, uses, isPlain: false, hasSettings: steps.some((step) => step.hasSettings) }
+    const sets = new Set<string>()
+    const uses: string[] = []
+    for (const step of steps) {
+      uses.push(...step.uses.filter((name) => !sets.has(name))) // what one step sets, a later one finds
+      for (const name of step.sets) sets.add(name)
+    }
+    const hasSettings = steps.some((step) => step.hasSettings)
+    return { sets: [...sets], uses, isPlain: false, hasSettings }
   }
   const set = /^set (?!statement )/.exec(skeleton)
   if (set) return variablesOfSet(skeleton.slice(set[0].length))

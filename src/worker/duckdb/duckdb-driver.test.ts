@@ -343,7 +343,7 @@ describe('the session is sealed', () => {
     }
     await expect(worker.query('EXECUTE p')).rejects.toThrow('does not exist')
     await expect(rowsOf(`FROM '${inFolder('secret.csv').replace("'", "''")}'`)).rejects.toThrow(
-      'disabled by configuration',
+      'Open Data File',
     )
     expect(readFileSync(orders, 'utf8')).toBe('id\n1\n2\n')
     await worker.query('PREPARE p AS SELECT $1::int + 1')
@@ -391,7 +391,7 @@ describe('the session is sealed', () => {
     instance.closeSync()
     await connect([], { database: plain, readOnly: true })
     const refused =
-      /only read|read-only|reaches outside the session|disabled by config|has been locked|multiple statements/
+      /only read|read-only|reaches outside the session|Open Data File|has been locked|multiple statements/
     for (const { sql, verdict } of readOnlyStatements('duckdb', target)) {
       for (const run of [worker.query(sql), side(sql)]) {
         if (verdict === 'reads') await run

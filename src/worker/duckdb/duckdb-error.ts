@@ -12,6 +12,7 @@ export function friendlyError(error: unknown): string {
   const otherEncoding = /CSV Error on Line: (\d+)\n.*not utf-8 encoded/s.exec(message)
   if (otherEncoding) return `line ${otherEncoding[1]}: ${NOT_UTF8}`
   if (ONLY_READ.test(message)) return ONLY_READ_HELP
+  if (/file system operations are disabled/i.test(message)) return OPEN_FIRST
   return message.replace(/^(?:\w+ )?Error: /, '').trim() || message
 }
 
@@ -22,6 +23,9 @@ const ONLY_READ =
 const ONLY_READ_HELP =
   'Files, views and attached databases are only read, never changed. To change values, make a copy with ' +
   'CREATE TEMP TABLE … AS SELECT …, change it, and export its rows.'
+
+const OPEN_FIRST =
+  'A statement cannot read files by itself. Open the file with “Open Data File…” in the File menu, and it becomes a table.'
 
 /**
  * Says which of the session's files is gone; undefined for any other error. DuckDB takes a missing file for

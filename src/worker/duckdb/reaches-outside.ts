@@ -7,7 +7,8 @@ import { sqlReading } from '../../shared/sql/sql-reading'
 import { skeletonKeyword, skeletonOf } from '../../shared/sql/sql-skeleton'
 
 export const REACHES_OUTSIDE =
-  'rejected: this statement reaches outside the session (files, extensions, settings) and is not allowed'
+  'rejected: this statement reaches outside the session (files, extensions, settings) and is not allowed. ' +
+  'To write a file, use “Export…” below the rows.'
 
 /** These functions run the text that they are given, the last two in an attached PostgreSQL. */
 const RUNS_TEXT = /\b(?:json_execute_serialized_sql|postgres_query|postgres_execute)\b/i

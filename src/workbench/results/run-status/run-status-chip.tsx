@@ -36,7 +36,12 @@ export function RunStatusChip({ tabId, lifecycle, settled }: RunStatusChipProps)
   const elapsed = isBusy ? running : elapsedMs
   return (
     // What does not fit wraps out of sight as a whole: "R" is no state.
-    <span className="flex h-5.5 min-w-0 flex-wrap gap-x-1.5 overflow-hidden text-12/5.5 text-fg-2">
+    <span
+      className={cn(
+        'flex h-5.5 min-w-0 flex-wrap gap-x-1.5 overflow-hidden text-12/5.5 text-fg-2',
+        !isBusy && 'before:-mr-1.5 before:h-5.5 before:w-px', // the first of a line never wraps
+      )}
+    >
       {isBusy && <Spinner className="my-1.25 size-3" />}
       <span className={cn('whitespace-nowrap', isTrouble && 'text-danger-text')}>
         {phaseLabel(workAhead(tabId, lifecycle) ? 'queued' : phase)}

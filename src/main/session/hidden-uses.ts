@@ -191,6 +191,8 @@ export function comesToHeld(
   database: string | undefined,
 ): boolean {
   const held = name.slice(HELD.length)
+  const called = held.replace(/^\w+ (?:.*\.)?/s, '')
+  if (!sql.toLowerCase().includes(called)) return false // a long INSERT is not read for each table
   const body = engine === 'postgres' ? bodyOfBlock(sql) : undefined
   if (body !== undefined) {
     return readsFirst({ body: body.toLowerCase(), database }, dealingWith(name, engine))

@@ -565,6 +565,9 @@ test('SQLite: a process that ended takes nothing with it unnoticed', async () =>
   await run('DROP TABLE main.parent') // would delete the child with foreign keys
   await run('CREATE TABLE other.parent (id)')
   await expect(run('SELECT parent FROM child')).resolves.toEqual([[41]])
+  await run(`ATTACH ':memory:' AS scratch`)
+  await run('CREATE TABLE scratch.kept (id)')
+  await expect(endProcess()).rejects.toThrow('AS scratch')
   await connect()
 })
 

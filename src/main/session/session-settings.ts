@@ -428,7 +428,7 @@ function settingOf(
   }
   if (engine === 'sqlite') {
     const [, database] = /^attach .* as (\S+)$/.exec(skeleton) ?? []
-    if (database !== undefined) return setting(`attached ${database}`)
+    if (database !== undefined) return setting(`attached ${database}`, !ATTACHES_MEMORY.test(sql))
     const [, detached] = /^detach (?:database )?(\S+)$/.exec(skeleton) ?? []
     if (detached !== undefined) return { ...setting(`attached ${detached}`), isReleased: true }
     const pragma = changesConnection(sql, txnState === 'active')
@@ -483,6 +483,7 @@ function repeated({ sql, params }: SessionSetting['request']): SessionSetting['r
   return { kind: 'query', sql, params, internal: true }
 }
 
+const ATTACHES_MEMORY = /^\s*attach\s+(?:database\s+)?(?:''|':memory:'|'file:[^']*\bmode=memory)/i // and empty again
 // A statement that is made from a text, now or with the next EXECUTE.
 const RUNS_TEXT = /^\s*(?:prepare\s+\S+\s+from|execute\s+immediate)\s+'((?:[^']|'')*)'/i
 const ALL = 'all' // of RESET ALL, which keeps tables and locks

@@ -68,7 +68,7 @@ test.each([
   ['postgres', 'SELECT 1 AS a INTO pg_temp.goods', 'table goods'],
   ['postgres', 'DO $$ BEGIN CREATE TEMP TABLE goods (a int); END $$', 'table goods'],
   ['sqlite', 'CREATE TABLE temp.goods (a)', 'table goods'],
-  ['sqlite', `CREATE TABLE 'temp'.'goods' (a)`, 'table goods'],
+  ['sqlite', `CREATE VIRTUAL TABLE 'temp'.'goods' USING fts5(a)`, 'table goods'],
   ['duckdb', 'CREATE OR REPLACE VIEW main.goods AS SELECT 1', 'table goods'],
   ['sqlite', 'CREATE TEMP TRIGGER t AFTER INSERT ON a BEGIN SELECT 1; END', 'trigger t'],
   ['mysql', '/*!40000 CREATE TEMPORARY TABLE goods (a int) */', 'table goods'],

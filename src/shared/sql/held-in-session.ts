@@ -178,7 +178,7 @@ const MAKES_TABLE = new RegExp(`^create (?:or replace )?${TEMPORARY}${TABLE_NAME
 const MAKES_IN_DUCKDB = new RegExp(`^create (?:or replace )?(?:${TEMPORARY})?${TABLE_NAMED}`)
 const SELECTS_INTO = new RegExp(`^(?:select|with)\\b.* into ${TEMPORARY}(?:table )?(${NAME})`)
 const MAKES_IN_TEMPORARY = new RegExp(
-  `^(?:create (?:or replace )?(?:table|sequence|view) (?:if not exists )?|(?:select|with)\\b.* into )((?:pg_)?temp\\.${NAME})`,
+  `^(?:create (?:or replace |virtual )?(?:table|sequence|view) (?:if not exists )?|(?:select|with)\\b.* into )((?:pg_)?temp\\.${NAME})`,
 )
 const MAKES_MACRO = new RegExp(
   `^create (?:or replace )?(?:${TEMPORARY})?(?:macro|function) (?:if not exists )?(${NAME})`,

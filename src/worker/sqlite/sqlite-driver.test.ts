@@ -362,6 +362,13 @@ test.each(['delete', 'wal'])(
     await connect()
     expect(await rowsOf('SELECT name FROM items')).toEqual([['third']])
     third.close()
+
+    await worker.query('CREATE TEMP TABLE items (id)')
+    const fourth = replace('fourth')
+    await expect(worker.query('DELETE FROM items')).rejects.toMatchObject({ loss: 'undone' })
+    await connect()
+    expect(await rowsOf('SELECT name FROM items')).toEqual([['fourth']])
+    fourth.close()
     rmSync(path)
     await expect(worker.query('DELETE FROM items')).rejects.toThrow('database file not found')
   },

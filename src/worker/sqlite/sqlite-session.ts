@@ -51,8 +51,7 @@ interface WaitingCall {
 
 export const NOT_CONNECTED = 'not connected to a SQLite database'
 const ENDED = 'the SQLite process ended'
-const REPLACED =
-  'the database file was replaced by another one, and the changes of the open transaction are gone'
+const REPLACED = 'the database file was replaced by another one'
 // A process whose channel we closed ourselves never reports 'close', and answers no more.
 const LET_GO = 'letGo'
 const fresh: ConnectionState = {
@@ -197,7 +196,13 @@ export class SqliteSession {
     if (found === undefined) throw new Error(`database file not found: ${this.path}`)
     this.#process = undefined
     await this.#letGo(child)
-    if (this.state.hasChanges) throw new ConnectionLostError(REPLACED)
+    const { hasChanges, hasTemporary } = this.state
+    if (hasChanges || hasTemporary) {
+      const gone = hasChanges ? 'changes of the open transaction' : 'temporary tables'
+      const lost = new ConnectionLostError(`${REPLACED}, and the ${gone} are gone`)
+      lost.unsent = !hasChanges
+      throw lost
+    }
     this.#start()
     await this.#ready
   }

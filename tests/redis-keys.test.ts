@@ -59,7 +59,8 @@ async function changeEveryType() {
   await page.getByText('one two').first().waitFor() // and in the details
   await button('Edit value…').click()
   await fillIn('Value', 'one\n2\n')
-  await confirm('Save')
+  await page.keyboard.press('Control+Enter')
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
   const changed = await read(first.key)
   expect(changed).toMatchObject({ value: 'one\r\n2\r\n', ttlMs: expect.any(Number) })
 

@@ -1,7 +1,6 @@
 import { useState, type FormEvent } from 'react'
 import { isJson } from '../../../shared/json-text'
 import { ipc } from '../../base/ipc'
-import { ValueArea } from '../../grid/cells/value-area'
 import { confirmRedisWrite } from '../../store/redis/redis-write-gate'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
@@ -19,7 +18,7 @@ import { Input } from '../../ui/input'
 import { Segmented } from '../../ui/segmented'
 import { Spinner } from '../../ui/spinner'
 import { useDiscardQuestion } from '../../ui/use-discard-question'
-import { EntryField } from '../key/editors/entry-field'
+import { EntryField, LongEntryField } from '../key/editors/entry-field'
 import { useSending, type Sending } from '../use-sending'
 import { newKeyOp, parseExpiry, type NewKeyForm, type NewKeyType } from './new-key'
 import { closeRedisDialog, useRedisDialog } from './use-redis-dialog'
@@ -134,7 +133,7 @@ function KeyForm(props: KeyFormProps) {
         </Field>
       )}
       <Field label={valueLabel} error={isBadJson && 'Not valid JSON'}>
-        {(control) => <ValueArea {...control} rows={rows} value={value} onValue={setValue} />}
+        {(control) => <LongEntryField {...control} rows={rows} value={value} onValue={setValue} />}
       </Field>
       <Field
         label="Expire after (seconds, optional)"

@@ -1,6 +1,6 @@
 import { useRef, useState, type FormEvent } from 'react'
 import type { RedisValueType } from '../../../../shared/redis/records'
-import { ValueArea, type ValueAreaProps } from '../../../grid/cells/value-area'
+import type { ValueAreaProps } from '../../../grid/cells/value-area'
 import { Button } from '../../../ui/button'
 import {
   Dialog,
@@ -17,7 +17,7 @@ import { useDiscardQuestion } from '../../../ui/use-discard-question'
 import { useSending } from '../../use-sending'
 import type { ValueOp } from '../use-careful-write'
 import { elementChange } from './element-change'
-import { EntryField } from './entry-field'
+import { EntryField, LongEntryField } from './entry-field'
 
 export interface ElementEditDialogProps {
   type: RedisValueType
@@ -108,7 +108,7 @@ function TextField({
     <Field label={label}>
       {(control) =>
         isLong ? (
-          <ValueArea {...control} rows={6} {...field} className="resize-y" />
+          <LongEntryField {...control} rows={6} {...field} className="resize-y" />
         ) : (
           <EntryField {...control} {...field} />
         )

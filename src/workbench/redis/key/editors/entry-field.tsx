@@ -2,6 +2,16 @@ import type { KeyboardEvent } from 'react'
 import { ValueArea, type ValueAreaProps } from '../../../grid/cells/value-area'
 import { cn } from '../../../ui/cn'
 
+/** A field of several lines, in which Ctrl+Enter or Cmd+Enter submits its form. */
+export function LongEntryField(area: ValueAreaProps) {
+  function submit(event: KeyboardEvent<HTMLTextAreaElement>) {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
+    event.preventDefault()
+    event.currentTarget.form?.requestSubmit()
+  }
+  return <ValueArea onKeyDown={submit} {...area} />
+}
+
 /**
  * A field of one line that keeps the line breaks of what is pasted or edited, where an input of the browser drops
  * them. Enter submits its form, Shift+Enter begins a line.

@@ -1,12 +1,11 @@
 // Edits a whole value as text. Line breaks and the digits of long numbers stay as they are stored.
 
 import { Pencil } from 'lucide-react'
-import { useState } from 'react'
+import { useState, type FormEvent } from 'react'
 import { prettyJson } from '../../../../shared/json-text'
 import { SqlCodeEditor } from '../../../editor/sql-code-editor'
 import { parseJson } from '../../../grid/cells/json-fault'
 import { keepLineBreaks, withPlainBreaks } from '../../../grid/cells/keep-line-breaks'
-import { ValueArea } from '../../../grid/cells/value-area'
 import { Button } from '../../../ui/button'
 import {
   Dialog,
@@ -21,6 +20,7 @@ import { Pill } from '../../../ui/pill'
 import { Spinner } from '../../../ui/spinner'
 import { useDiscardQuestion } from '../../../ui/use-discard-question'
 import { useSending, type Sending } from '../../use-sending'
+import { LongEntryField } from './entry-field'
 
 export interface TextEditDialogProps {
   title: string
@@ -132,16 +132,19 @@ function TextForm(props: TextFormProps) {
   const isUnchanged = text === initial
   const isRefused = isJson && check?.ok === false
 
-  async function save() {
-    if (await send(() => onSubmit(text, stored))) close()
+  const canSave = !isBusy && !isUnchanged && !isRefused
+
+  async function save(event: FormEvent) {
+    event.preventDefault()
+    if (canSave && (await send(() => onSubmit(text, stored)))) close()
   }
 
   return (
-    <>
+    <form onSubmit={(event) => void save(event)} className="contents">
       {initial.length > LONG_TEXT ? (
         <LongTextArea text={text} setText={setText} />
       ) : (
-        <ValueArea
+        <LongEntryField
           aria-label="Value"
           aria-invalid={isRefused}
           rows={14}
@@ -182,15 +185,10 @@ function TextForm(props: TextFormProps) {
         <Button type="button" disabled={isBusy} onClick={close}>
           Cancel
         </Button>
-        <Button
-          type="button"
-          variant="primary"
-          disabled={isBusy || isUnchanged || isRefused}
-          onClick={() => void save()}
-        >
+        <Button type="submit" variant="primary" disabled={!canSave}>
           {isBusy && <Spinner />} Save
         </Button>
       </DialogFooter>
-    </>
+    </form>
   )
 }

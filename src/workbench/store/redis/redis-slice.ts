@@ -95,6 +95,19 @@ export const noRedisServer = {
   selectedRedisKeys: new Set<string>(),
 } as const satisfies Partial<RedisSlice>
 
+function remainingMs(value: number, mode: RedisTtlMode): number | null {
+  switch (mode) {
+    case 'persist':
+      return null
+    case 'expire':
+      return value > 0 ? value * 1_000 : null // as the server is told then
+    case 'pexpire':
+      return value
+    case 'expireat':
+      return Math.max(0, value * 1_000 - Date.now())
+  }
+}
+
 type Place = Pick<RedisSlice, 'redisDb' | 'redisMatch'>
 type Server = Pick<ConnectionConfig, 'id' | 'host' | 'port' | 'database'>
 
@@ -264,8 +277,15 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
       void get().refreshRedisOverview()
     },
 
-    setRedisTtl: (key, value, { db = get().redisDb, mode } = {}) =>
-      ipc.redis.setTtl(key, value, { db, ...(mode && { mode }) }),
+    async setRedisTtl(key, value, { db = get().redisDb, mode = 'expire' } = {}) {
+      const isCurrent = sameSession()
+      await ipc.redis.setTtl(key, value, { db, mode })
+      const { redisKeys, redisDb } = get()
+      if (!isCurrent() || !redisKeys || redisDb !== db) return
+      const ttlMs = remainingMs(value, mode)
+      const keys = redisKeys.keys.map((meta) => (meta.key === key ? { ...meta, ttlMs } : meta))
+      set({ redisKeys: { ...redisKeys, keys } })
+    },
 
     redisKeysRemoved(keys, db) {
       const gone = new Set(keys)

@@ -109,6 +109,11 @@ test('list and tabs follow what becomes of a key', async () => {
   expect(keys()).toEqual(['new', 'user:2'])
   expect(tabs().slice(1, 3)).toEqual(['user:2', 'user:1'])
 
+  bridge.answers['redis.setTtl'] = () => undefined
+  await store().setRedisTtl('new', 5_000, { mode: 'pexpire' })
+  await store().setRedisTtl('user:2', 60, { db: 4 })
+  expect(store().redisKeys?.keys.map(({ ttlMs }) => ttlMs)).toEqual([5_000, null])
+
   openRedisKey('user:2')
   bridge.answers['redis.deleteKey'] = () => undefined
   await store().deleteRedisKey('user:2')

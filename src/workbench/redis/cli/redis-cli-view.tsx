@@ -90,14 +90,14 @@ export function RedisCliView({ tab: { id } }: { tab: RedisTab }) {
 
 function NoOutput() {
   const { canWrite } = useRedisWriteGate()
-  const examples = 'PING · INFO server · DBSIZE · CLIENT LIST'
+  const examples = 'PING · INFO\u00a0server · DBSIZE · CLIENT\u00a0LIST' // no command breaks in two
   return (
     <EmptyState
       className="bg-background"
       title="Type a Redis command below"
       hint={
         canWrite
-          ? `${examples} · CONFIG GET maxmemory`
+          ? `${examples} · CONFIG\u00a0GET\u00a0maxmemory`
           : `${examples} — write commands need edit mode`
       }
     />

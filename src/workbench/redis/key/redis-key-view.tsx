@@ -156,7 +156,8 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
             )
           }
         >
-          {isLocked ? 'Editing is locked' : reason}
+          {/* Not selectable: a double-click beside the value would mark it too. */}
+          {isLocked ? <span className="select-none">Editing is locked</span> : reason}
         </Notice>
       )}
       <KeyFooter

@@ -26,7 +26,7 @@ export interface SafeModeQuestion {
   readonly level: SafeModeLevel
   readonly prodTagged: boolean
   readonly force: boolean // a write, whatever the text says
-  readonly isSettled?: boolean // the user has accepted whatever makes the text dangerous
+  readonly isSettled?: boolean // no danger of the text is left to ask about
   readonly routines?: readonly SchemaRoutine[] | undefined // of the database, as far as they are known
 }
 

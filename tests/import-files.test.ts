@@ -68,7 +68,7 @@ test('a large file can be cancelled, and a bad row is named; neither leaves anyt
 
 test('a new table gets the types of its values, and opens', async () => {
   const { page } = app
-  await choose('Orders.csv', orders(1_500))
+  await choose('New Orders.csv', orders(1_500)) // a name of its own, which shows that the old file has gone
   await page.getByLabel('Name of new column Placed at').fill('placed')
   await button('Import').click()
   await page.getByText('Imported 1,500 rows.').waitFor()
@@ -76,7 +76,7 @@ test('a new table gets the types of its values, and opens', async () => {
   await button('Open table').click()
   await page.getByRole('grid').getByText('01234').first().waitFor()
   const types = `SELECT attname || ' ' || format_type(atttypid, NULL) AS is FROM pg_attribute
-    WHERE attrelid = 'orders'::regclass AND attnum > 0 ORDER BY attnum`
+    WHERE attrelid = 'new_orders'::regclass AND attnum > 0 ORDER BY attnum`
   expect((await sql(types)).map((row) => row.is)).toEqual([
     ...['order_id integer', 'placed timestamp without time zone', 'total numeric', 'zip text'],
     'paid boolean',

@@ -17,7 +17,7 @@ export function IconRail() {
   const redisDb = useSession((session) => session.redisDb)
   const database =
     engine === 'redis'
-      ? `db${redisDb}`
+      ? String(redisDb)
       : (connection && databaseLabel(connection)) || name || 'Database'
   return (
     <>

@@ -87,7 +87,7 @@ function Path({ connection }: { connection: ConnectionConfig }) {
   }))
   const presenting = usePresenting()
   const redisDb = useSession((session) => session.redisDb)
-  const database = engine === 'redis' ? `db${redisDb}` : databaseText(connection, presenting)
+  const database = engine === 'redis' ? String(redisDb) : databaseText(connection, presenting)
   const transport = transportOf(connection, hasTunnel)
   return (
     <div

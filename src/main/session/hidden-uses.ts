@@ -8,6 +8,8 @@ import { isServerAnswer } from '../../shared/errors/server-answer'
 import type { Row } from '../../shared/results/query-result'
 import { bodyOfBlock, heldInSession, usesHeld } from '../../shared/sql/held-in-session'
 import { sessionValues, withNamesInBackquotes } from '../../shared/sql/session-values'
+import { SqlPieces } from '../../shared/sql/sql-pieces'
+import { sqlReading } from '../../shared/sql/sql-reading'
 import { logger } from '../log/logger'
 import { HELD, namesRoute, variableName, type Route } from './routes'
 import { textsHandedOver } from './texts-handed-over'
@@ -32,7 +34,7 @@ export async function routinesThatName(
 ): Promise<Routine[] | undefined> {
   if (names.length === 0) return []
   const places = names.map((_, index) => `$${index + 1}`)
-  return readRoutines((CATALOGUES[engine] ?? inPostgres)(places), names, ask)
+  return readRoutines((CATALOGUES[engine] ?? inPostgres)(places), names, engine, ask)
 }
 
 /** Returns the routines whose text fits a pattern of the server's own. */
@@ -49,22 +51,43 @@ export function routinesLike(
          FROM information_schema.triggers
          WHERE trigger_schema NOT IN (${SYSTEM_SCHEMAS}) AND LOWER(action_statement) REGEXP $1`
       : `${FUNCTIONS} WHERE body ~* $1`
-  return readRoutines(sql, [pattern], ask)
+  return readRoutines(sql, [pattern], engine, ask)
 }
 
 async function readRoutines(
   sql: string,
   params: readonly string[],
+  engine: ConnectionEngine,
   ask: Ask,
 ): Promise<Routine[] | undefined> {
   const rows = await askAgain(sql, params, ask)
   return rows?.map(([name, body, kind, database]) => ({
     name: String(name).toLowerCase(),
     // One spelling for each variable.
-    body: withNamesInBackquotes(String(body).toLowerCase()).replace(PLAIN_IN_BACKQUOTES, '@$1'),
+    body: withNamesInBackquotes(withoutComments(String(body).toLowerCase(), engine)).replace(
+      PLAIN_IN_BACKQUOTES,
+      '@$1',
+    ),
     kind: kind as Routine['kind'],
     database: typeof database === 'string' ? database.toLowerCase() : undefined,
   }))
+}
+
+/**
+ * The words of a comment would pass for those of a statement, and an apostrophe in it for the start of a text. Content
+ * that MySQL runs stays.
+ */
+function withoutComments(body: string, engine: ConnectionEngine): string {
+  const pieces = new SqlPieces(body, sqlReading(engine))
+  let code = ''
+  let copied = 0
+  while (pieces.next()) {
+    const { kind, start, end } = pieces
+    if (kind !== 'comment' || /^\/\*m?!/.test(body.slice(start, start + 4))) continue
+    code += `${body.slice(copied, start)} `
+    copied = end
+  }
+  return code + body.slice(copied)
 }
 
 const PLAIN_IN_BACKQUOTES = /@`([\w.$\u0080-\uffff]+)`/g
@@ -195,7 +218,8 @@ export function comesToHeld(
   if (!sql.toLowerCase().includes(called)) return false // a long INSERT is not read for each table
   const body = engine === 'postgres' ? bodyOfBlock(sql) : undefined
   if (body !== undefined) {
-    return readsFirst({ body: body.toLowerCase(), database }, dealingWith(name, engine))
+    const code = withoutComments(body.toLowerCase(), engine)
+    return readsFirst({ body: code, database }, dealingWith(name, engine))
   }
   return [sql, ...textsHandedOver(sql, engine)].some((text) =>
     usesHeld(held, text, engine, database),
@@ -224,12 +248,8 @@ export function readsFirst(
 
 /** Splits a routine into its statements and the words between them. */
 export function stepsOf(body: string): string[] {
-  const code = body.replace(COMMENTS, (_, text?: string) => text ?? ' ')
-  return code.split(STEPS).map((text) => text.trim())
+  return body.split(STEPS).map((text) => text.trim())
 }
-
-// What is said in one is no statement, and an apostrophe there begins no text.
-const COMMENTS = /('(?:[^']|'')*'|"[^"]*")|--\s.*|\/\*[^]*?\*\//g
 
 const WORDS =
   'end\\s+(?:if|case|while|loop|repeat)|if(?!\\s*\\(|\\s+(?:not\\s+)?exists)|case|while|loop|repeat|else(?:if)?|elsif|then|do|begin'

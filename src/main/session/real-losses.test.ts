@@ -517,7 +517,8 @@ describe('MariaDB', () => {
     await run('CREATE PROCEDURE adds_child() INSERT INTO child VALUES (LAST_INSERT_ID())')
     await run('CREATE PROCEDURE starts() CALL adds_child()')
     await run(`CREATE PROCEDURE adds_both() BEGIN
-      INSERT INTO acc (price) VALUES (1); CALL adds_child(); END`)
+      -- If there is none, begin with one; it doesn't matter which.
+      INSERT INTO acc (price) VALUES (1); /* its */ CALL adds_child(); END`)
     await run('INSERT INTO acc (price) VALUES (1)')
     await killSession()
     for (const sql of ['CALL adds_child()', 'CALL starts()', 'CALL adds_child()']) {

@@ -6,7 +6,7 @@ import { errorInfoOf } from '../../shared/errors/error-info'
 import { errorText } from '../../shared/errors/error-text'
 import { isServerAnswer } from '../../shared/errors/server-answer'
 import { heldInSession } from '../../shared/sql/held-in-session'
-import { sessionValues } from '../../shared/sql/session-values'
+import { callWithVariables, sessionValues } from '../../shared/sql/session-values'
 import { SET_CONFIG_LASTS } from '../../shared/sql/set-config-lasts'
 import type { SentRequest } from './database-session'
 import {
@@ -38,7 +38,9 @@ export async function assertNothingLacks(
   request: SentRequest,
   ask: Ask,
 ): Promise<void> {
-  const { named, unnamed, unsure } = settings.lackingFor(request)
+  const mayLackVariables = settings.isSuccessor && settings.engine === 'mysql'
+  const given = mayLackVariables ? await givenByCall(request, ask) : []
+  const { named, unnamed, unsure } = settings.lackingFor(request, given)
   const lacking = [...named, ...(await withoutValue(unsure, ask))]
   if (lacking.length > 0 && !(await dropsNothing(request, ask))) {
     throw new SettingsLostError(
@@ -52,6 +54,25 @@ export async function assertNothingLacks(
         'Run that again first, if you need it.',
     )
   }
+}
+
+/** Returns the variables of MySQL that a CALL names only for what the procedure gives back: CALL report(@total). */
+async function givenByCall(request: SentRequest, ask: Ask): Promise<string[]> {
+  const call = request.kind === 'query' ? callWithVariables(request.sql) : undefined
+  if (!call) return []
+  const { procedure, database, args } = call
+  const outputs = await ask(
+    `SELECT ordinal_position FROM information_schema.parameters
+     WHERE specific_schema = COALESCE($1, DATABASE()) AND specific_name = $2 AND parameter_mode = 'OUT'`,
+    [database ?? null, procedure],
+  ).catch((error: unknown) => {
+    if (isLostConnection(error)) throw error
+    return [] // then each may be read
+  })
+  const places = new Set(outputs.map(([place]) => Number(place) - 1))
+  const given = args.filter((_, place) => places.has(place)).map(variableName)
+  const read = args.filter((_, place) => !places.has(place)).map(variableName)
+  return given.filter((name) => !read.some((text) => text.includes(name)))
 }
 
 /** Notes which statements use what is lacking without naming it, through routines, triggers and views. */

@@ -512,6 +512,19 @@ describe('MariaDB', () => {
     await expect(run('SELECT @sum')).resolves.toEqual([[11]])
   })
 
+  test('a procedure that gives values to variables is called again, unless it reads them', async () => {
+    const { length } = await run('SELECT * FROM acc')
+    await run('CREATE PROCEDURE counts(a int, OUT n int) SELECT count(*) + a INTO n FROM acc')
+    await run('CREATE PROCEDURE doubles(INOUT n int) SET n = 2 * n')
+    const calls = ['CALL counts(1, @count)', 'CALL doubles(@count)']
+    for (const sql of calls) await run(sql)
+    await killSession()
+    await expect(run('CALL doubles(@count)')).rejects.toThrow('lacks what this statement uses')
+    await expect(run('CALL counts(@count, @count)')).rejects.toThrow('lacks what')
+    for (const sql of calls) await run(sql)
+    await expect(run('SELECT @count')).resolves.toEqual([[2 * (length + 1)]])
+  })
+
   test('a routine that reads the number of the last row is not run without one', async () => {
     await run('CREATE TABLE child (parent int)')
     await run('CREATE PROCEDURE adds_child() INSERT INTO child VALUES (LAST_INSERT_ID())')

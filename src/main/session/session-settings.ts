@@ -91,7 +91,7 @@ export class SessionSettings {
 
   /** `before` is what the user has set in a session that was lost, and whose place this one takes. */
   constructor(
-    private readonly engine: ConnectionEngine,
+    readonly engine: ConnectionEngine,
     before?: SessionSettings,
     private readonly firstDatabase?: string,
   ) {
@@ -150,8 +150,11 @@ export class SessionSettings {
     this.#lasting = withSetting(this.#lasting, { ...setting, untold, isLacking: true })
   }
 
-  /** Returns what the request needs and the session lacks. The user then counts as told of what is `unnamed`. */
-  lackingFor(request: SentRequest): Lacking {
+  /**
+   * Returns what the request needs and the session lacks. The user then counts as told of what is `unnamed`. `given`:
+   * the variables that the statement names only to give them a value.
+   */
+  lackingFor(request: SentRequest, given: readonly string[] = []): Lacking {
     const nothing: Lacking = { named: [], unnamed: [], unsure: [] }
     if (!this.#isSuccessor) return nothing
     const { engine } = this
@@ -161,7 +164,9 @@ export class SessionSettings {
     const settings = this.#passing.filter(isSetting).reduce(withSetting, this.#lasting)
     const lacking = settings.filter(({ isLacking }) => isLacking)
     const values = texts.map((sql) => sessionValues(sql, engine))
-    const used = values.flatMap(({ uses }) => uses)
+    const used = values
+      .flatMap(({ uses }) => uses)
+      .filter((value) => !given.includes(variableName(value)))
     const running = texts
       .filter((sql) => !RUNS_NO_ROUTINE.test(sqlSkeleton(sql, engine)))
       .map((sql) => ({ sql, lowered: sql.toLowerCase() }))

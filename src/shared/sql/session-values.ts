@@ -37,6 +37,18 @@ export function sessionValues(sql: string, engine: string): SessionValues {
   return { ...variables, uses: [...new Set([...values, ...variables.uses])], usesLast }
 }
 
+/** Returns what a CALL of MySQL gives to its procedure; undefined for any other statement, and without variables. */
+export function callWithVariables(
+  sql: string,
+): { readonly procedure: string; readonly database?: string; readonly args: string[] } | undefined {
+  if (!/^[^@]*\bcall\b/i.test(sql) || !sql.includes('@')) return undefined
+  const skeleton = runSkeletonWithNames(withNamesInBackquotes(sql), 'mysql')
+  const [, called, args = ''] = /^call ([^\s(]+) ?\((.*)\) ?;?$/.exec(skeleton) ?? []
+  const [procedure, database] = called?.replace(/[`"]/g, '').split('.').reverse() ?? []
+  if (procedure === undefined || !args.includes('@')) return undefined
+  return { procedure, ...(database !== undefined && { database }), args: atTopCommas(args) }
+}
+
 /** A variable may be named by a text: @'a b' is @`a b`. */
 export function withNamesInBackquotes(sql: string): string {
   return sql.replace(NAMED_BY_TEXT, '@`$2`')

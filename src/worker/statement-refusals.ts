@@ -16,6 +16,8 @@ export const AI_NEEDS_ONE_STATEMENT = 'rejected: AI queries must be a single SQL
 export const ONLY_READS_HERE = 'rejected: only read-only statements are allowed here'
 export const TRANSACTION_ABORTED =
   'The current transaction has failed (aborted). Roll it back before running this.'
+export const ONE_SESSION_IN_USE =
+  'This login may open only one session, and your transaction has it. Commit or roll back first.'
 export const READ_ONLY_SWITCHED_MESSAGE =
   'Read-only connection: this transaction was switched to read-write, so it has been rolled back.'
 export const READ_ONLY_WROTE_MESSAGE =

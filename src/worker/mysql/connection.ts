@@ -21,6 +21,7 @@ import { settledWithin } from '../settled-within'
 import {
   assertSameGeneration,
   CANCELLED_BY_USER,
+  ONE_SESSION_IN_USE,
   READ_ONLY_SWITCHED_MESSAGE,
   stoppedError,
 } from '../statement-refusals'
@@ -44,8 +45,6 @@ const IS_WORKING = `SELECT 1 FROM information_schema.processlist WHERE id = $1 A
 const IS_LISTED = `SELECT 1 FROM information_schema.processlist WHERE id = $1 AND host = $2`
 const MOST_DIALS = 8 // until one leads to the right server
 const REFUSAL_HOLDS_MS = 60_000
-const ONE_SESSION_IN_USE =
-  'This login may open only one session, and your transaction has it. Commit or roll back first.'
 
 type Role = 'primary' | 'aux'
 

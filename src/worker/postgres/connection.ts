@@ -19,7 +19,12 @@ import { ReadOnlyViolationError } from '../../shared/sql/assert-allowed-on-read-
 import { pgReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason'
 import type { BoundedResult, ReadOptions } from '../keep-rows'
 import { settledWithin } from '../settled-within'
-import { assertSameGeneration, CANCELLED_BY_USER, type PreparedWrite } from '../statement-refusals'
+import {
+  assertSameGeneration,
+  CANCELLED_BY_USER,
+  ONE_SESSION_IN_USE,
+  type PreparedWrite,
+} from '../statement-refusals'
 import { Turns } from '../turns'
 import { Cancelling } from './cancelling'
 import { CustomTypes } from './custom-types'
@@ -468,6 +473,3 @@ async function bothOrFailure<One, Other extends { end(): Promise<void> } | undef
   await second.value?.end()
   throw first.reason
 }
-
-const ONE_SESSION_IN_USE =
-  'This login may open only one session, and your transaction has it. Commit or roll back first.'

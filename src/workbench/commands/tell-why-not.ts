@@ -16,24 +16,27 @@ export function tellWhyNot(id: CommandId): void {
   if (commandAvailable(id, engine, engine !== undefined)) return // it has nothing to do
   const { writes, ownSession } = commandFacts[id]
   const { activeConfig, pooling } = useSession.getState()
-  if (engine === undefined) tell('Connect to a database first')
-  else if (writes && activeConfig?.readOnly) tell('This connection is read-only')
-  else if (ownSession && pooling === 'transaction') tell('Connect without the pooler to do this')
-  else tell(`Not available with ${ENGINES[engine].label}`, otherWay(id, engine))
+  if (engine === undefined) tell('Connect first', 'This works on a database.')
+  else if (writes && activeConfig?.readOnly)
+    tell('Read-only', 'This connection is not allowed to write.')
+  else if (ownSession && pooling === 'transaction')
+    tell('Not when pooled', 'Connect to the server itself, without the pooler.')
+  else tell(`Not on ${ENGINES[engine].label}`, otherWay(id, engine))
 }
 
-function otherWay(id: CommandId, engine: ConnectionEngine): string | undefined {
+function otherWay(id: CommandId, engine: ConnectionEngine): string {
   const isExport = id === 'exportCsv' || id === 'exportJson'
   return isExport && engine === 'opensearch'
     ? 'Copy its rows as CSV at the lower right of the result.'
-    : undefined
+    : 'This works with other databases only.'
 }
 
 export function tellNothingToExport(): void {
-  tell('There is no result to export', 'Run a query or open a table first.')
+  tell('Nothing to export', 'Run a query or open a table first.')
 }
 
-function tell(title: string, detail?: string): void {
+/** In a narrow window, the top bar has room for a title of 17 letters. */
+function tell(title: string, detail: string): void {
   const { push } = useUpdateToasts.getState()
   push({ id: 'command-refused', tone: 'warn', title, detail, actions: [] }, SHOWN_MS)
 }

@@ -21,13 +21,13 @@ test('the page acts on what the application tells it, and answers before a resta
   const { useUpdateToasts } = await import('../store/use-update-toasts')
   const toasts = () => useUpdateToasts.getState().toasts.map(({ title }) => title)
   tell('ketrel:menu:newTab')
-  expect(toasts()).toEqual(['Connect to a database first'])
+  expect(toasts()).toEqual(['Connect first'])
   await session.getState().connectSaved('a')
 
   tell('ketrel:menu:newTab')
   expect(session.getState().tabs).toHaveLength(2)
   tell('ketrel:menu:exportCsv')
-  expect(toasts()).toEqual(['There is no result to export'])
+  expect(toasts()).toEqual(['Nothing to export'])
 
   tell('ketrel:conn:recovered', { serverVersion: '17', connectionGen: 'new' })
   expect(session.getState().connectionGen).toBe(1)

@@ -6,6 +6,7 @@ import { engineCaps } from '../../../shared/engines/engine-caps'
 import { opensFile } from '../../../shared/engines/engine-facts'
 import { KEYMAP, type BindingId } from '../../../shared/keymap/keymap'
 import type { OsOverview } from '../../../shared/opensearch/records'
+import { plural } from '../../../shared/plural'
 import type { RedisScanResult } from '../../../shared/redis/records'
 import { displayRedisKey } from '../../../shared/redis/wire-key'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
@@ -102,7 +103,7 @@ function tableEntries({ schema, activeConfig, openTable }: Session): readonly Pa
       group: 'Tables',
       label: schema === 'public' || hasOneSchema ? name : fullName,
       keywords: [fullName, name],
-      meta: rows !== null && rows >= 0 ? `${formatK(rows)} rows` : undefined,
+      meta: rows !== null && rows >= 0 ? `${formatK(rows)} ${plural(rows, 'row')}` : undefined,
       icon,
       run: () => openTable(schema, name, { preview: false }),
     }

@@ -1,7 +1,7 @@
 import { Download, RefreshCw, ShieldCheck } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type ClipboardEvent } from 'react'
 import type { AuditEntry, AuditVerification } from '../../../shared/audit/audit-log'
-import { plural } from '../../../shared/plural'
+import { counted, plural } from '../../../shared/plural'
 import { markSecrets } from '../../../shared/redaction/secret-to-fill-in'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
@@ -80,7 +80,7 @@ export function AuditLog() {
       const result = await ipc.audit.export({ format, filter })
       if (!result.ok) return
       const file = pathLabel(useSession.getState().settings.presentationMode, result.path)
-      setNote(`Exported ${result.rows.toLocaleString()} rows to ${file}`)
+      setNote(`Exported ${counted(result.rows, 'row')} to ${file}`)
     } catch (cause) {
       fail(cause)
     }

@@ -1,3 +1,4 @@
+import { counted } from '../../../shared/plural'
 import type { HistoryEntry } from '../../../shared/history/query-history'
 import { formatDuration } from '../../base/format-duration'
 
@@ -7,7 +8,7 @@ export function outcomeOf({
   durationMs,
 }: Pick<HistoryEntry, 'rowCount' | 'durationMs'>): string {
   return [
-    rowCount !== null && `${rowCount.toLocaleString()} rows`,
+    rowCount !== null && counted(rowCount, 'row'),
     durationMs !== null && formatDuration(durationMs),
   ]
     .filter(Boolean)

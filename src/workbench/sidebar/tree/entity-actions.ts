@@ -1,6 +1,7 @@
 // What can be done with an object of the tree, whichever menu, key or click asks for it.
 
 import { dialectFor } from '../../../shared/engines/sql-dialect'
+import { counted } from '../../../shared/plural'
 import type { SchemaTable } from '../../../shared/schema/schema-info'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
@@ -115,7 +116,7 @@ export function createEntityActions({ tell, confirm }: TreeFeedback) {
         })
         if (!saved.ok) return undefined
         const file = pathLabel(session().settings.presentationMode, saved.filePath)
-        return `Exported ${saved.rowCount.toLocaleString()} rows to ${file}`
+        return `Exported ${counted(saved.rowCount, 'row')} to ${file}`
       })
     },
 

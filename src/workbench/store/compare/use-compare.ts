@@ -3,6 +3,7 @@
 // Sides load while options change and tabs close, so every run of a side and every comparison has a number,
 // and an answer counts only while its number is still the newest.
 
+import { counted } from '../../../shared/plural'
 import { hasCode } from '../../../shared/errors/error-code'
 import { errorText } from '../../../shared/errors/error-text'
 import { create } from 'zustand'
@@ -274,9 +275,8 @@ export const useCompare = create<CompareStore>()((set, get) => {
           columns: columns.map((name) => ({ name, dataTypeID: 25, dataTypeName: 'text' })),
         })
         if (!saved.ok) return
-        const count = saved.rowCount.toLocaleString()
         const file = pathLabel(useSession.getState().settings.presentationMode, saved.filePath)
-        patch(tabId, { exportNote: `Exported ${count} rows to ${file}` })
+        patch(tabId, { exportNote: `Exported ${counted(saved.rowCount, 'row')} to ${file}` })
       } catch (error) {
         patch(tabId, { exportNote: `Export failed: ${friendlyRunError(error)}` })
       }

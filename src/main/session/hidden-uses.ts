@@ -226,6 +226,15 @@ export function comesToHeld(
   )
 }
 
+/** Whether a statement or a routine computes the name of a sequence, so that the one that was `made` may be meant. */
+export function mayMeanSequence(made: string, sql: string): boolean {
+  return MAKES_SEQUENCE.test(made) && COMPUTES_SEQUENCE.test(sql)
+}
+
+const MAKES_SEQUENCE = /\bcreate\s[\w\s]*\bsequence\b/i
+const COMPUTES_SEQUENCE =
+  /\b(?:nextval|setval)\s*\(\s*(?!'[^']*'\s*(?:::|[,)])|(?:pg_catalog\.)?pg_get_serial_sequence\b)/i
+
 /** Whether a routine may read something as the user left it. What is set in one branch may not be in the others. */
 export function readsFirst(
   { body, database }: Pick<Routine, 'body' | 'database'>,

@@ -12,6 +12,7 @@ import type { SentRequest } from './database-session'
 import {
   dealingWith,
   inBody,
+  mayMeanSequence,
   readsFirst,
   routesTo,
   routinesLike,
@@ -96,8 +97,11 @@ export async function noteHiddenUses(
     const table = engine === 'mysql' ? called.replace(/^.*\./, '') : called
     return [{ setting, table: table.toLowerCase() }]
   })
+  const isSequence = tables.some(({ setting }) =>
+    mayMeanSequence(setting.request.sql, 'nextval(name)'),
+  )
   const routines = await routinesThatName(
-    [...new Set(tables.map(({ table }) => table))],
+    [...new Set([...tables.map(({ table }) => table), ...(isSequence ? ['nextval'] : [])])],
     engine,
     ask,
   )
@@ -106,8 +110,8 @@ export async function noteHiddenUses(
     const readers = routines?.filter(
       (routine) =>
         LOOKS_FOR_TABLES[engine]?.includes(routine.kind) &&
-        routine.body.includes(table) &&
-        readsFirst(routine, dealing),
+        ((routine.body.includes(table) && readsFirst(routine, dealing)) ||
+          mayMeanSequence(setting.request.sql, routine.body)),
     )
     const usedBy = readers && (await routesTo(readers, engine, ask, dealing.sets))
     if (usedBy) settings.noteLacking({ ...setting, usedBy })

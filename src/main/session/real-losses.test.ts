@@ -198,12 +198,17 @@ test('a temporary table that is gone is missed by every statement that names it,
   await run('ALTER TABLE staging RENAME TO goods')
   await run('CREATE TEMP SEQUENCE numbers')
   await run('CREATE SEQUENCE public.numbers')
+  await run(`CREATE FUNCTION next_of(which text) RETURNS bigint LANGUAGE sql AS
+    $$ SELECT nextval(which || 'bers') $$`)
   await run('SELECT setseed(0.5)')
   await killServerSessions()
   await expect.poll(() => session.isLost()).toBe(true)
   await session.recoverFromLoss()
   for (const sql of [
-    ...['DELETE FROM goods', `SELECT nextval('numbers')`, `SELECT nextval('num' || 'bers')`],
+    'DELETE FROM goods',
+    `SELECT nextval('numbers')`,
+    `SELECT nextval('num' || 'bers')`,
+    `SELECT next_of('num')`,
   ]) {
     await expect(run(sql)).rejects.toThrow('the one before: CREATE TEMP')
   }
@@ -252,7 +257,7 @@ test('a lost temporary table is missed by what reads it through a function or a 
       $$ BEGIN PERFORM set_config('app.last', NEW.page, false); RETURN NEW; END $$`,
     'CREATE TABLE kept (page text)',
     'CREATE TRIGGER keeps BEFORE INSERT ON kept FOR EACH ROW EXECUTE FUNCTION keeps()',
-    'EXPLAIN ANALYZE CREATE TEMP TABLE parts AS SELECT 1 AS id',
+    'EXPLAIN ANALYZE SELECT 1 AS id INTO TEMP parts',
   ]) {
     await run(sql)
   }

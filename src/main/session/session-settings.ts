@@ -23,7 +23,7 @@ import {
 import { changesConnection } from '../../shared/sql/sqlite-pragma'
 import { isReplaySafeSql } from '../connections/replay-safe-sql'
 import type { SentRequest } from './database-session'
-import { comesToHeld } from './hidden-uses'
+import { comesToHeld, mayMeanSequence } from './hidden-uses'
 import { HELD, namesRoute, variableName, type Route } from './routes'
 
 export interface SessionSetting {
@@ -184,15 +184,15 @@ export class SessionSettings {
       )
     const hidden = this.#hiddenReads.filter(({ usedBy }) => runsOneOf(usedBy))
     used.push(...hidden.filter(({ isOfLast }) => !isOfLast).map(({ value }) => value))
-    const isUsed = ({ name, request: { sql: made }, usedBy = [] }: SessionSetting) => {
+    const isUsed = ({ name, request: made, usedBy = [] }: SessionSetting) => {
       if (name.startsWith('@')) {
         return used.some((value) => variableName(value) === name) || runsOneOf(usedBy)
       }
       if (!name.startsWith(HELD)) return texts.some((sql) => namesSetting(name, sql))
-      const mayBeMeant = (sql: string) => MAKES_SEQUENCE.test(made) && COMPUTES_SEQUENCE.test(sql)
       return (
-        texts.some((sql) => comesToHeld(name, sql, engine, database) || mayBeMeant(sql)) ||
-        runsOneOf(usedBy)
+        texts.some(
+          (sql) => comesToHeld(name, sql, engine, database) || mayMeanSequence(made.sql, sql),
+        ) || runsOneOf(usedBy)
       )
     }
     const named = lacking.filter(isUsed).map(wordsOf)
@@ -506,10 +506,6 @@ const SETS_IN_BLOCK = new RegExp(
     String.raw`(?:;|\b(?:begin|then|else|loop)|\bexecute[\s(]*(?:format\s*\(\s*)?')\s*set\s+(?!local\b)`,
   'i',
 )
-const MAKES_SEQUENCE = /\b(?:sequence|(?:small|big)?serial|identity)\b/i
-// nextval('num' || 'bers'): any sequence may be meant that is found without a schema.
-const COMPUTES_SEQUENCE =
-  /\b(?:nextval|setval)\s*\(\s*(?!'[^']*'\s*(?:::|[,)])|(?:pg_catalog\.)?pg_get_serial_sequence\b)/i
 const BEGINS_TEMPORARY =
   /^\s*set\s+(?:session\s+|local\s+)?(?:search_path\s*(?:=|to\b)|schema\b)\s*['"]?pg_temp\b/i
 const MAKES_PLAIN = /^\s*create(?=\s+(?:table|view|sequence)\b)/i

@@ -171,7 +171,8 @@ export function isHeldForAll(name: string): boolean {
 const TEMPORARY = '(?:local |global )?temp(?:orary)? '
 const PART = '(?:"[^"]+"|`[^`]+`|\\[[^\\]]+\\]|[^\\s(,;."`[]+)'
 const NAME = `${PART}(?:\\.${PART})*`
-const RUNS_IN_PLAN = /^explain (?:analyze |verbose |\([^)]*\banaly[sz]e\b[^)]*\) ?)+(?=create )/
+const RUNS_IN_PLAN =
+  /^explain (?:analyze |verbose |\([^)]*\banaly[sz]e\b[^)]*\) ?)+(?=(?:create|select|with) )/
 const TABLE_NAMED = `(?:table|sequence|(?:recursive )?view) (?:if not exists )?(${NAME})`
 const MAKES_TABLE = new RegExp(`^create (?:or replace )?${TEMPORARY}${TABLE_NAMED}`)
 // The user's files are only read, so whatever is made beside them is gone with the session.

@@ -326,7 +326,7 @@ async function dropsNothing(request: SentRequest, ask: Ask): Promise<boolean> {
 }
 
 const NO_SUCH_TABLE = /^(?:no such table:|(?:Table|View) with name .* does not exist)/ // SQLite and DuckDB
-const DROPS_ONE = /^\s*drop\s+(?:table|view)\s+if\s+exists\s+([\w$."`]+)\s*(?:;\s*)?$/i
+const DROPS_ONE = /^\s*drop\s+(?:table|view|sequence)\s+if\s+exists\s+([\w$."`]+)\s*(?:;\s*)?$/i
 
 /** Returns which of these expressions have no value in the session. */
 async function withoutValue(expressions: readonly string[], ask: Ask): Promise<string[]> {

@@ -55,6 +55,7 @@ test.each<[string, string, boolean]>([
 test.each([
   ['other.goods', 'SELECT * FROM `Other`.goods', true],
   ['other.goods', 'SELECT * FROM goods', false],
+  ['other.goods', 'UPDATE other/* */. `goods` SET a = .5', true],
   ['other.goods', 'DROP TABLE shop.goods', false],
   ['shop.goods', 'DELETE FROM goods', true],
   ['shop.goods', 'SELECT * FROM other.goods', false],
@@ -76,6 +77,7 @@ test.each([
   ['mysql', 'IF a THEN CREATE TEMPORARY TABLE goods (a int); END IF', 'table goods'],
   ['mysql', 'CREATE TEMPORARY TABLE goods (a int)', 'table shop.goods', 'shop'],
   ['mysql', 'CREATE TEMPORARY TABLE `other`.`my goods` (a int)', 'table other.my goods', 'shop'],
+  ['mysql', 'CREATE TEMPORARY TABLE temp . goods (a int)', 'table temp.goods', 'shop'],
 ])('on %s, the session keeps: %s', (engine, sql, name, database?: string) => {
   expect(heldInSession(sql, engine, database)).toEqual([{ name, isReleased: false }])
 })

@@ -18,8 +18,7 @@ export interface Held {
 /** `database`: the one in use, in which MySQL makes a temporary table whose name has none. */
 export function heldInSession(sql: string, engine: string, database?: string): readonly Held[] {
   const held = heldAsNamed(sql, engine)
-  if (engine !== 'mysql') return held
-  return held.map((one) => ({ ...one, name: withDatabase(one.name, database) }))
+  return held.map((one) => ({ ...one, name: withPlace(one.name, engine, database) }))
 }
 
 function heldAsNamed(sql: string, engine: string): readonly Held[] {
@@ -75,10 +74,7 @@ export function renamedInSession(
   if (from === undefined || to === undefined) return undefined
   const isOther = engine !== 'mysql' && /\./.test(from) && !/^(?:pg_)?temp\./.test(from)
   if (isOther) return undefined // only the temporary one is found without a schema
-  const named = (table: string) => {
-    const { name } = holds('table', table)
-    return engine === 'mysql' ? withDatabase(name, database) : name
-  }
+  const named = (table: string) => withPlace(holds('table', table).name, engine, database)
   return { from: named(from), to: named(to) }
 }
 
@@ -223,14 +219,17 @@ function gives(kind: Kind, name?: string): Held {
   return { name: name === undefined ? kind : `${kind} ${plain(name)}`, isReleased: true }
 }
 
-function withDatabase(name: string, database: string | undefined): string {
+function withPlace(name: string, engine: string, database: string | undefined): string {
+  // To MySQL, temp is a database like any other.
+  if (engine !== 'mysql') return name.replace(/^(\w+ )(?:pg_)?temp\./, '$1')
   if (!database || !/^table [^.]+$/.test(name)) return name
   return name.replace(' ', ` ${database.toLowerCase()}.`)
 }
 
 function skeletonOf(sql: string, engine: string): string {
   const takesTexts = engine === 'sqlite' || engine === 'duckdb'
-  const skeleton = runSkeletonWithNames(takesTexts ? withQuotedNames(sql) : sql, engine)
+  const spaced = runSkeletonWithNames(takesTexts ? withQuotedNames(sql) : sql, engine)
+  const skeleton = spaced.replace(BLANKS_AROUND_DOT, '.')
   const plainly =
     engine === 'duckdb'
       ? skeleton.replace(OWN_PLACES, '')
@@ -250,10 +249,11 @@ function withQuotedNames(sql: string): string {
 
 const TEXTS =
   /--.*|\/\*[^]*?\*\/|"[^"]*"|(\b(?:from|join|into|update|table|view|exists|to)\s+|\.\s*|\b(?:query_table|table_info)\s*\(\s*)'([^'"]*)'|\bquery\s*\(\s*(?:'|\$\$)([^]*?)(?:'|\$\$)\s*\)|'(?:[^']|'')*'/gi
+const BLANKS_AROUND_DOT = /(?<=[\w"`\]\u0080-\uffff]) ?\. ?(?=["`[a-z_\u0080-\uffff])/g
 const QUOTED_TEMPORARY = /["`[]((?:pg_)?temp)["`\]]\./g
 // Where DuckDB looks for a temporary table first, even if it is told to look in `main`.
 const OWN_PLACES = /(?<![\w".])(?:"?(?:temp|main|memory)"?\.)+(?=[\w"])/g
 
 function plain(name: string): string {
-  return name.trim().replace(/^(?:pg_)?temp\.|["`;[\]]/g, '')
+  return name.trim().replace(/["`;[\]]/g, '')
 }

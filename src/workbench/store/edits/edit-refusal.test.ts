@@ -13,7 +13,7 @@ const table = (tableName: string, tableSchema = 'shop') =>
 
 test.each([
   ['ALTER TABLE', on({ engine: 'clickhouse' }), table('log')],
-  ['for this engine', on({ engine: 'clickhouse' }), table('totals')],
+  ['a view', on({ engine: 'clickhouse' }), table('totals')],
   ['for this engine', on({ engine: 'duckdb' }), table('totals')],
   ['Data files', on({ engine: 'duckdb', duckdb: { files: ['log.csv'] } }), table('totals')],
   ['Data files', on({ engine: 'duckdb', database: '/shop.duckdb' }), table('log')],

@@ -13,6 +13,8 @@ type OpenTable = Pick<WorkbenchTab, 'kind' | 'tableSchema' | 'tableName'>
 const FILES_NEVER_CHANGE =
   'Data files are never changed. Change the values in a query, and export its result.'
 
+const VIEWS_NEVER_CHANGE = 'The rows of a view cannot be edited here.'
+
 /** The reason that holds for all tables of the open connection, if there is one. */
 export function connectionEditRefusal({ activeConfig }: Connection): string | undefined {
   const { engine, database = '' } = activeConfig ?? {}
@@ -36,6 +38,8 @@ export function editRefusal(
   if (engine === 'duckdb' && duckdb?.files?.length && tableKind === 'view') {
     return FILES_NEVER_CHANGE
   }
+  const isView = tableKind === 'view' || tableKind === 'matview'
+  if (engine === 'clickhouse' && isView) return VIEWS_NEVER_CHANGE
   if (engine === 'clickhouse' && tableKind === 'table' && !session.activeConfig?.readOnly) {
     // It refuses the UPDATE of other engines for most tables, and doesn't name the way that works.
     return 'ClickHouse has no quick way to change single rows. Write ALTER TABLE … UPDATE … WHERE … in the SQL editor.'
@@ -43,7 +47,7 @@ export function editRefusal(
   const refusal = connectionEditRefusal(session)
   if (refusal) return refusal
   if (!columnSchemas.has(tableSchema)) return COLUMNS_NOT_READ
-  return tableKind === 'view' || tableKind === 'matview'
-    ? 'The rows of a view cannot be edited here.'
+  return isView
+    ? VIEWS_NEVER_CHANGE
     : 'This table has no primary key, so rows cannot be edited safely.'
 }

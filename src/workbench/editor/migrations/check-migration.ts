@@ -239,7 +239,7 @@ function judge(ddl: DdlStatement, code: StatementCode, script: ScriptContext): F
       const tables = ddl.tables.filter((table) => !script.isNew(table))
       if (tables.length === 0) return []
       const message =
-        `After COMMIT only a backup brings back the rows of ${listed(tables)}${reached(ddl, script)}. ` +
+        `After COMMIT only a backup brings back the rows of ${listed(ddl.tables)}${reached(ddl, script)}. ` +
         'Make sure that nothing needs them, or delete the ones you mean with DELETE … WHERE.'
       return [{ id: 'truncate', message }]
     }
@@ -296,7 +296,8 @@ function judgeDrop(
   if (what === 'view' || what === 'materialized view') return []
   const old = what === 'table' ? names.filter((table) => !script.isNew(table)) : names
   if (old.length === 0) return []
-  const lost = what === 'table' ? listed(old) : `all tables of ${listed(old)}`
+  // Names all of them, since a new temporary table may hide an old one of its name.
+  const lost = what === 'table' ? listed(names) : `all tables of ${listed(names)}`
   const advice =
     what === 'table'
       ? 'Rename it first, and drop it once nothing has missed it.'

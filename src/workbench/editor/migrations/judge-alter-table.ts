@@ -18,9 +18,11 @@ export function judgeAlterTable(
   if (script.isNew(alter.table)) {
     return alter.actions.flatMap((action) => judgeForeignKey(alter, action, code, script))
   }
+  const keeps = keepsValues(alter, script)
   return alter.actions.flatMap((action) => {
     const { start, end } = action
-    const found = judgeAction(alter, action, code, script).filter((one) => one !== undefined)
+    const judged = judgeAction(alter, action, code, script, keeps)
+    const found = judged.filter((one) => one !== undefined)
     return found.map((one) => ({ place: { start, end }, ...one }))
   })
 }
@@ -38,6 +40,7 @@ function judgeAction(
   action: AlterAction,
   code: StatementCode,
   script: ScriptContext,
+  keepsAllValues: boolean,
 ): (Found | undefined)[] {
   const { table } = alter
   const name = table.text
@@ -72,7 +75,7 @@ function judgeAction(
           id: 'change-column-type',
           message:
             `Nobody can read or write ${name} while every row and index is written anew. ` +
-            (mayChangeValues(action, oldType) ? `${DANGER_WORDS.newType} ` : '') +
+            (keepsAllValues ? '' : `${DANGER_WORDS.newType} `) +
             'Add a column of the new type, copy the values in batches, and switch over to it.',
         },
       ]

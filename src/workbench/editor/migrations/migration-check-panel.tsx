@@ -31,6 +31,7 @@ export function MigrationCheckPanel({ sql, onBlockedChange, className }: Migrati
 
   const errorsKey = JSON.stringify(errors.map(({ rule, message }) => [rule.id, message]))
   const [accepted, setAccepted] = useState('')
+  const [acceptedSql, setAcceptedSql] = useState('')
   if (accepted && accepted !== errorsKey) setAccepted('') // other errors have to be read again
   const isAccepted = accepted === errorsKey
   const isBlocked = running !== undefined && ((asks && !isAccepted) || !running.isCurrent)
@@ -39,9 +40,11 @@ export function MigrationCheckPanel({ sql, onBlockedChange, className }: Migrati
   useEffect(() => tell(isBlocked), [isBlocked])
   useEffect(() => () => tell(false), [])
   const isCurrent = running?.isCurrent === true
+  // The tick outlasts a change of the text that adds no error, but it may add a column that is dropped.
+  const isTextAccepted = isAccepted && acceptedSql === sql
   useEffect(() => {
-    if (isCurrent) return settleDangers(sql, settledByCheck(check, isAccepted))
-  }, [sql, check, isCurrent, isAccepted])
+    if (isCurrent) return settleDangers(sql, settledByCheck(check, isTextAccepted))
+  }, [sql, check, isCurrent, isTextAccepted])
 
   if (findings.length === 0 && locks.length === 0 && unchecked.length === 0) return null
   return (
@@ -60,7 +63,13 @@ export function MigrationCheckPanel({ sql, onBlockedChange, className }: Migrati
         <UncheckedList unchecked={unchecked} />
       </div>
       {asks && (
-        <AcceptRisks checked={isAccepted} onChange={(on) => setAccepted(on ? errorsKey : '')} />
+        <AcceptRisks
+          checked={isAccepted}
+          onChange={(on) => {
+            setAccepted(on ? errorsKey : '')
+            setAcceptedSql(sql)
+          }}
+        />
       )}
     </section>
   )

@@ -118,7 +118,12 @@ export type AlterAction = Place &
         readonly partition: RelationName
         readonly concurrently: boolean
       }
-    | { readonly kind: 'other'; readonly lock: LockMode; readonly rewrites?: string }
+    | {
+        readonly kind: 'other'
+        readonly lock: LockMode
+        readonly rewrites?: string
+        readonly movesTable?: boolean // to another schema
+      }
   )
 
 export interface ColumnDefinition extends Place {
@@ -550,7 +555,7 @@ function otherAction(reader: TokenReader): WithoutPlace<AlterAction> {
     const rewrites = rewriting === 'access' ? 'SET ACCESS METHOD' : `SET ${rewriting.toUpperCase()}`
     return { kind: 'other', lock: 'ACCESS EXCLUSIVE', rewrites }
   }
-  return { kind: 'other', lock: 'ACCESS EXCLUSIVE' }
+  return { kind: 'other', lock: 'ACCESS EXCLUSIVE', movesTable: reader.sees('set', 'schema') }
 }
 
 function drop(reader: TokenReader): DdlStatement | undefined {

@@ -88,16 +88,18 @@ const WIDER: Readonly<Record<string, readonly string[]>> = {
   smallint: ['integer', 'bigint', 'numeric', 'real', 'double precision', 'text'],
   integer: ['bigint', 'numeric', 'double precision', 'text'],
   bigint: ['numeric', 'text'],
-  real: ['double precision'],
   uuid: ['text'],
   boolean: ['text'],
   date: ['timestamp'],
 }
 
 function isPlainCast(using: string, column: string, type: string): boolean {
-  const [from, to, ...more] = using.replaceAll('"', '').split('::')
-  if (more.length > 0 || from!.trim().toLowerCase() !== column.toLowerCase()) return false
-  return to === undefined || readType(to).name === readType(type).name
+  const [from, to, ...more] = using.split('::')
+  const written = from!.trim()
+  const name = written.startsWith('"') ? written.slice(1, -1) : written.toLowerCase()
+  if (more.length > 0 || name !== column) return false
+  // A cast to a smaller size cuts texts off without an error.
+  return to === undefined || JSON.stringify(readType(to)) === JSON.stringify(readType(type))
 }
 
 const ALIASES: Readonly<Record<string, string>> = {

@@ -17,7 +17,7 @@ export class ScriptContext {
   private readonly newIndexes = new Set<string>()
   private readonly filledColumns = new Set<string>() // proven to hold no NULL
   private readonly retypedColumns = new Set<string>()
-  private hasRenamed = false
+  private hasReplaced = false // a table may have the name of another one now
   /** Constraints that were added NOT VALID, and whether in the transaction that is open now. */
   private readonly unchecked = new Map<string, { constraint: TableConstraint; isOpen: boolean }>()
   private indexes: Map<string, IndexedColumns[]> | undefined
@@ -53,8 +53,10 @@ export class ScriptContext {
 
   /** The type of a column at this place of the script. Undefined when it isn't known for certain. */
   typeOf(table: RelationName, column: string): string | undefined {
-    if (this.hasRenamed || this.retypedColumns.has(`${this.keyOf(table)}.${column}`))
+    if (this.hasReplaced || this.retypedColumns.has(`${this.keyOf(table)}.${column}`))
       return undefined
+    // The search path may lead to any of several tables.
+    if (table.schema === undefined && this.known.schemasOf(table.name).length > 1) return undefined
     return this.existing(table)?.columns.get(column)?.dataType
   }
 
@@ -120,9 +122,11 @@ export class ScriptContext {
       case 'alterTable':
         this.passAlterTable(statement)
         break
+      case 'drop':
+        this.hasReplaced = true
+        break
       case 'createView':
       case 'typeChange':
-      case 'drop':
       case 'dropIndex':
       case 'truncate':
       case 'vacuumFull':
@@ -134,7 +138,8 @@ export class ScriptContext {
   private passAlterTable({ table, actions }: AlterTable): void {
     const key = this.keyOf(table)
     for (const action of actions) {
-      if (action.kind === 'rename' || action.kind === 'renameColumn') this.hasRenamed = true
+      if (action.kind === 'rename' || action.kind === 'renameColumn') this.hasReplaced = true
+      if (action.kind === 'other' && action.movesTable) this.hasReplaced = true
       if (action.kind === 'changeType') this.retypedColumns.add(`${key}.${action.column}`)
       if (action.kind === 'addColumn') this.retypedColumns.add(`${key}.${action.column.name}`)
       if (action.kind === 'rename') {

@@ -14,10 +14,16 @@ const column = { schema: 'public', table: 'goods', isNullable: true, isPrimaryKe
 const known = KnownTables.of(
   SchemaInfo.parse({
     schemas: [{ name: 'public' }],
-    tables: [{ schema: 'public', name: 'goods', kind: 'table', rowCountEstimate: 2 }],
+    tables: [
+      { schema: 'public', name: 'goods', kind: 'table', rowCountEstimate: 2 },
+      { schema: 'public', name: 'notes', kind: 'table', rowCountEstimate: 2 },
+      { schema: 'other', name: 'notes', kind: 'table', rowCountEstimate: 2 },
+    ],
     columns: [
       { ...column, name: 'price', ordinal: 1, dataType: 'numeric(8,2)' },
       { ...column, name: 'code', ordinal: 2, dataType: 'character varying(10)' },
+      { ...column, name: 'weight', ordinal: 3, dataType: 'real' },
+      { ...column, table: 'notes', name: 'code', ordinal: 1, dataType: 'character varying(10)' },
     ],
     foreignKeys: [],
     indexes: [],
@@ -44,12 +50,47 @@ test.each<[string, Case, string | undefined]>([
     'dropConstraint',
   ],
   [
+    'the accepted new key is not the constraint that is dropped',
+    { sql: 'ALTER TABLE goods ADD PRIMARY KEY (code), DROP CONSTRAINT positive' },
+    'dropConstraint',
+  ],
+  [
+    'the default of another column is dropped',
+    {
+      sql: 'ALTER TABLE goods ALTER code DROP DEFAULT; ALTER TABLE goods ALTER price TYPE int',
+    },
+    'dropDefault',
+  ],
+  [
     'the level wants a question before every write',
     { sql: wholePrice, level: 'confirm-writes' },
     '',
   ],
   ['it is production', { sql: wholePrice, isProduction: true }, ''],
   ['a longer text holds the same values', { sql: longerCode, isAccepted: false }, undefined],
+  [
+    'the longer text is cut off by its cast',
+    { sql: `${longerCode} USING code::varchar(3)`, isAccepted: false },
+    'newType',
+  ],
+  [
+    'with more digits, 5.1 becomes 5.099999904632568',
+    { sql: 'ALTER TABLE goods ALTER weight TYPE double precision', isAccepted: false },
+    'newType',
+  ],
+  [
+    'the search path chooses between two tables',
+    { sql: 'ALTER TABLE notes ALTER code TYPE varchar(20)', isAccepted: false },
+    'newType',
+  ],
+  [
+    'another table took the name',
+    {
+      sql: `ALTER TABLE goods SET SCHEMA old; ALTER TABLE other.goods SET SCHEMA public; ${longerCode}`,
+      isAccepted: false,
+    },
+    'newType',
+  ],
   [
     'the column was of a third type meanwhile',
     { sql: `ALTER TABLE goods ALTER code TYPE int; ${longerCode}`, isAccepted: false },

@@ -19,12 +19,12 @@ export function settledByCheck(
   return [...ruledOut, ...accepted]
 }
 
+// Constraints are missing, since the check only speaks of primary keys, and one statement may drop others as well.
 const NAMED_BY: Partial<Readonly<Record<LintRuleId, Danger>>> = {
   'change-column-type': 'newType',
   'drop-column': 'dropColumn',
   'drop-table': 'dropTable',
   'drop-index-non-concurrent': 'dropIndex',
-  'change-primary-key': 'dropConstraint',
   'rename-column': 'rename',
   'rename-table': 'rename',
   truncate: 'truncate',

@@ -29,12 +29,24 @@ export function isSettled(sql: string, engine: string | null | undefined): boole
 export function openDangers(sql: string, engine: string | null | undefined): Danger[] {
   if (!engineCaps(engine).sql) return []
   const settled = settledBySql.get(sql) ?? []
-  const isSettledIn = (danger: Danger, statement: number): boolean =>
-    settled.some((one) => one.danger === danger && one.statement === statement) ||
-    // A default makes way for the next statement, which changes the type of its column.
-    (danger === 'dropDefault' && isSettledIn('newType', statement + 1))
-  const open = splitSqlStatements(sql, engine).flatMap((statement, index) =>
-    dangersOfSql(statement, engine).filter((danger) => !isSettledIn(danger, index + 1)),
+  const statements = splitSqlStatements(sql, engine)
+  const isSettledAt = (danger: Danger, index: number): boolean =>
+    settled.some((one) => one.danger === danger && one.statement === index + 1) ||
+    (danger === 'dropDefault' &&
+      makesWay(statements[index]!, statements[index + 1]) &&
+      isSettledAt('newType', index + 1))
+  const open = statements.flatMap((statement, index) =>
+    dangersOfSql(statement, engine).filter((danger) => !isSettledAt(danger, index)),
   )
   return [...new Set(open)]
+}
+
+/** Whether a default is only dropped because the next statement changes the type of its column. */
+function makesWay(statement: string, next = ''): boolean {
+  const column = /^([^,]+\s)DROP DEFAULT$/i.exec(statement.trim())?.[1]
+  return (
+    column !== undefined &&
+    next.trim().startsWith(column) &&
+    /^(?:SET DATA )?TYPE\s/i.test(next.trim().slice(column.length))
+  )
 }

@@ -568,6 +568,9 @@ test('SQLite: a process that ended takes nothing with it unnoticed', async () =>
     'PRAGMA foreign_keys = OFF',
     `ATTACH '${join(folder, 'other.db')}' AS other`,
     'CREATE TEMP TABLE parent AS SELECT 7 AS id',
+    'BEGIN',
+    'DROP TABLE parent',
+    'ROLLBACK',
   ]) {
     await run(sql)
   }

@@ -77,7 +77,7 @@ interface Savepoint {
 
 export class SessionSettings {
   #lasting: readonly SessionSetting[] = []
-  /** Settings and savepoints of the open transaction. PostgreSQL undoes them when it rolls back. */
+  /** Settings and savepoints of the open transaction. PostgreSQL and SQLite undo them when they roll back. */
   #passing: readonly (SessionSetting | Savepoint)[] = []
   #txnState: TxnState = 'none'
 
@@ -244,17 +244,21 @@ export class SessionSettings {
       const setting = settingOf(request, skeleton, this.engine, txnState)
       // A role that the page has set lasts: the worker sets it again after a rollback.
       const lasts = txnState === 'none' || this.engine !== 'postgres' || setting?.isOfPage
-      const left = [
-        ...(setting
-          ? [setting]
-          : this.engine === 'postgres'
-            ? setByFunction(request, skeleton)
-            : []),
+      const set = setting
+        ? [setting]
+        : this.engine === 'postgres'
+          ? setByFunction(request, skeleton)
+          : []
+      if (lasts) this.#lasting = set.reduce(withSetting, this.#lasting)
+      else this.#passing = [...this.#passing, ...set]
+      const held = [
         ...heldIn(request, this.engine, this.#database, this.#makesTemporary),
         ...this.#renamed(request),
       ]
-      if (lasts) this.#lasting = left.reduce(withSetting, this.#lasting)
-      else this.#passing = [...this.#passing, ...left]
+      // SQLite undoes these too, but no PRAGMA.
+      const heldLasts = lasts && (txnState === 'none' || this.engine !== 'sqlite')
+      if (heldLasts) this.#lasting = held.reduce(withSetting, this.#lasting)
+      else this.#passing = [...this.#passing, ...held]
     }
 
     const [, savepoint, undone] = SAVEPOINT.exec(skeleton) ?? []
@@ -263,7 +267,11 @@ export class SessionSettings {
       const isMeant = (one: SessionSetting | Savepoint) =>
         'savepoint' in one && one.savepoint === undone
       this.#passing = this.#passing.slice(0, this.#passing.findLastIndex(isMeant) + 1)
-    } else if (request.kind === 'commitTxn' || COMMITS.has(skeletonKeyword(skeleton))) {
+    } else if (
+      request.kind === 'commitTxn' ||
+      COMMITS.has(skeletonKeyword(skeleton)) ||
+      (txnState === 'none' && skeletonKeyword(skeleton) === 'release') // of the outermost savepoint
+    ) {
       if (!wasFailed) {
         const kept = this.#passing.filter((one) => 'request' in one)
         this.#lasting = kept.reduce(withSetting, this.#lasting)

@@ -20,7 +20,8 @@ beforeAll(async () => {
     CREATE TABLE goods (id int PRIMARY KEY, price numeric, label text);
     INSERT INTO goods VALUES (1, 10, 'cup'), (2, 20, 'cup');
     CREATE TABLE wares (price numeric);
-    INSERT INTO wares VALUES (1)`)
+    INSERT INTO wares VALUES (1);
+    CREATE TABLE parcels (weight numeric, note text)`)
   relay = await startCommitRelay(servers.postgres18)
   app = await startApplication()
   await app.page.evaluate(
@@ -110,6 +111,20 @@ test('a step that failed is tried again without those before it', async () => {
   expect(
     await sql(`SELECT indisvalid FROM pg_index WHERE indexrelid = 'by_title'::regclass`),
   ).toEqual([{ indisvalid: true }])
+})
+
+test('who accepts a new type is still asked about a column that is dropped after that', async () => {
+  const { page } = app
+  await table('parcels').click()
+  await view('Structure').click()
+  await page.getByLabel('Type of column weight').fill('int')
+  await page.getByLabel('Run anyway.').click()
+  await button('Drop column note').click()
+  await button('Apply').click()
+  const question = page.getByRole('dialog')
+  await question.getByText('A column is dropped with all its values.').waitFor()
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await button('Discard').click()
 })
 
 // The catalogue looks the same before and after, so only the server knows whether it was done.

@@ -123,7 +123,7 @@ export class ScriptContext {
         this.passAlterTable(statement)
         break
       case 'drop':
-        this.hasReplaced = true
+        if (!statement.what.endsWith('view')) this.hasReplaced = true
         break
       case 'createView':
       case 'typeChange':

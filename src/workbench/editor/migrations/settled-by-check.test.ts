@@ -69,6 +69,11 @@ test.each<[string, Case, string | undefined]>([
   ['it is production', { sql: wholePrice, isProduction: true }, ''],
   ['a longer text holds the same values', { sql: longerCode, isAccepted: false }, undefined],
   [
+    'a view made way for it',
+    { sql: `DROP VIEW codes; ${longerCode}`, isAccepted: false },
+    'dropOther',
+  ],
+  [
     'the longer text is cut off by its cast',
     { sql: `${longerCode} USING code::varchar(3)`, isAccepted: false },
     'newType',

@@ -9,6 +9,7 @@ import type { Row } from '../../shared/results/query-result'
 import { bodyOfBlock, heldInSession, usesHeld } from '../../shared/sql/held-in-session'
 import { sessionValues, withNamesInBackquotes } from '../../shared/sql/session-values'
 import { SqlPieces } from '../../shared/sql/sql-pieces'
+import { runSkeletonWithNames } from '../../shared/sql/sql-skeleton'
 import { sqlReading } from '../../shared/sql/sql-reading'
 import { logger } from '../log/logger'
 import { HELD, namesRoute, variableName, type Route } from './routes'
@@ -234,6 +235,54 @@ export function mayMeanSequence(made: string, sql: string): boolean {
 const MAKES_SEQUENCE = /\bcreate\s[\w\s]*\bsequence\b/i
 const COMPUTES_SEQUENCE =
   /\b(?:nextval|setval)\s*\(\s*(?!'[^']*'\s*(?:::|[,)])|(?:pg_catalog\.)?pg_get_serial_sequence\b)/i
+
+/**
+ * Returns what may run a statement on any table whose name it is given, by the names of those of these lost tables
+ * whose name another one has. Without such a table, a statement meant for the lost one fails by itself.
+ */
+export async function runnersOfNames(
+  tables: readonly string[],
+  ask: Ask,
+): Promise<ReadonlyMap<string, readonly string[]>> {
+  if (tables.length === 0) return new Map()
+  const rows = await askAgain(
+    `SELECT DISTINCT pg_catalog.lower(relname::text), 'table' FROM pg_catalog.pg_class
+     WHERE relpersistence <> 't' AND pg_catalog.lower(relname::text) IN (${tables.map((_, index) => `$${index + 1}`).join()})
+     UNION ALL SELECT DISTINCT pg_catalog.lower(proname::text), 'routine' FROM pg_catalog.pg_proc
+     WHERE pronamespace <> '11' AND prosrc ~* '\\m(execute\\M|spi_)' AND EXISTS (
+       SELECT FROM pg_catalog.pg_type AS types WHERE types.oid = ANY (proargtypes)
+       AND (typcategory NOT IN ('B', 'D', 'N', 'T') OR typname ~ '^(oid|reg)'))`,
+    tables,
+    ask,
+  )
+  const named = (kind: string) =>
+    (rows ?? []).filter((row) => row[1] === kind).map(([name]) => String(name))
+  const runners = [...named('routine'), BLOCK]
+  return new Map(named('table').map((table) => [table, runners]))
+}
+
+const BLOCK = 'do'
+
+/** Returns which of these `runners` a statement gives a name that it computes: SELECT clear_out(relname) FROM pg_class. */
+export function givenComputedNames(sql: string, runners: readonly string[]): string[] {
+  if (runners.length === 0) return []
+  const body = bodyOfBlock(sql)
+  const skeleton = runSkeletonWithNames(body ?? sql, 'postgres')
+  const known = new Set(runners)
+  const given = [...skeleton.matchAll(CALLED)]
+    .filter(
+      ({ 0: call, 1: name, index }) =>
+        known.has(name!) && !GIVEN_VALUES.test(skeleton.slice(index + call.length)),
+    )
+    .map(([, name]) => name!)
+  return body !== undefined && RUNS_COMPUTED.test(skeleton) ? [...given, BLOCK] : given
+}
+
+const CALLED = /(?<![\w$\u0080-\uffff])([\w$\u0080-\uffff]+)"? ?\(/g
+const GIVEN_VALUES =
+  /^ ?(?:(?:\w+ ?(?:=>|:=) ?)?(?:e?''|-?[\d.]+|null|true|false)(?: ?:: ?[\w.]+)? ?(?:, ?|(?=\))))*\)/
+const RUNS_COMPUTED =
+  /\bexecute (?!(?:on|function|procedure)\b|(?:format\b|quote_ident\b|e?''|[ (),|])*(?:;|into\b|using\b|loop\b|$))/
 
 /** Whether a routine may read something as the user left it. What is set in one branch may not be in the others. */
 export function readsFirst(

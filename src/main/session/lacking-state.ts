@@ -17,6 +17,7 @@ import {
   routesTo,
   routinesLike,
   routinesThatName,
+  runnersOfNames,
   spellingsOf,
   stepsOf,
   type Ask,
@@ -44,9 +45,11 @@ export async function assertNothingLacks(
   const { named, unnamed, unsure } = settings.lackingFor(request, given)
   const lacking = [...named, ...(await withoutValue(unsure, ask))]
   if (lacking.length > 0 && !(await dropsNothing(request, ask))) {
+    const others = unnamed.filter((words) => !lacking.includes(words)) // which count as told now
     throw new SettingsLostError(
       `${LOST} what this statement uses of the one before: ${lacking.join('; ')}. So it was not run. ` +
-        'Set that again first. To begin without it, disconnect and connect.',
+        'Set that again first. To begin without it, disconnect and connect.' +
+        (others.length > 0 ? ` It also lacks: ${others.join('; ')}.` : ''),
     )
   }
   if (unnamed.length > 0) {
@@ -105,6 +108,10 @@ export async function noteHiddenUses(
     engine,
     ask,
   )
+  const runners =
+    engine === 'postgres'
+      ? await runnersOfNames([...new Set(tables.map(({ table }) => table))], ask)
+      : undefined
   for (const { setting, table } of tables) {
     const dealing = dealingWith(setting.name, engine)
     const readers = routines?.filter(
@@ -114,8 +121,9 @@ export async function noteHiddenUses(
           mayMeanSequence(setting.request.sql, routine.body)),
     )
     const usedBy = readers && (await routesTo(readers, engine, ask, dealing.sets))
-    if (usedBy) settings.noteLacking({ ...setting, usedBy })
-    else settings.noteLacking({ ...setting, isLacking: false }, true)
+    const noted = { ...setting, runners: runners?.get(table) }
+    if (usedBy) settings.noteLacking({ ...noted, usedBy })
+    else settings.noteLacking({ ...noted, isLacking: false }, true)
   }
 }
 

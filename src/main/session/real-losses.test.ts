@@ -225,6 +225,14 @@ test('a temporary table that is gone is missed by every statement that names it,
   await expect(run('DELETE FROM goods')).rejects.toThrow('the one before: CREATE TABLE goods')
   await connect()
 
+  await run('CREATE TEMP TABLE goods AS SELECT 2 AS id')
+  await run('SELECT pg_advisory_lock(7)')
+  await killServerSessions()
+  await expect.poll(() => session.isLost()).toBe(true)
+  await session.recoverFromLoss()
+  await expect(run('DELETE FROM goods')).rejects.toThrow('also lacks: SELECT pg_advisory_lock(7)')
+  await connect()
+
   await run('SELECT pg_advisory_lock(7)')
   await killServerSessions()
   await expect(run('SELECT id FROM goods')).rejects.toThrow('before: SELECT pg_advisory_lock(7)')
@@ -278,6 +286,16 @@ test('a lost temporary table is missed by what reads it through a function or a 
   ]) {
     await expect(run(sql), sql).rejects.toThrow('lacks what this statement uses')
   }
+  // A name that is computed may be that of the lost one, so the user has to read so once.
+  for (const sql of [
+    `SELECT empties(relname) FROM pg_class WHERE relname = 'kept'`,
+    `DO $$ DECLARE one text; BEGIN FOR one IN SELECT relname FROM pg_class WHERE relname = 'kept'
+      LOOP EXECUTE 'DELETE FROM ' || one; END LOOP; END $$`,
+  ]) {
+    await expect(run(sql), sql).rejects.toThrow('lacks what was set in the one before: EXPLAIN')
+    await run(sql)
+  }
+  await run(`SELECT empties('kept')`)
   await expect(run('SELECT count(*) FROM public.parts')).resolves.toEqual([['1']])
   await run('SELECT * FROM counted')
   await run(`INSERT INTO visits VALUES ('parts')`)

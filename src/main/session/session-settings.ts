@@ -23,7 +23,7 @@ import {
 import { changesConnection } from '../../shared/sql/sqlite-pragma'
 import { isReplaySafeSql } from '../connections/replay-safe-sql'
 import type { SentRequest } from './database-session'
-import { comesToHeld, mayMeanSequence } from './hidden-uses'
+import { comesToHeld, givenComputedNames, mayMeanSequence } from './hidden-uses'
 import { HELD, namesRoute, variableName, type Route } from './routes'
 
 export interface SessionSetting {
@@ -52,6 +52,8 @@ export interface SessionSetting {
   readonly leftBy?: string
   /** How statements that don't name it come to routines that use it. */
   readonly usedBy?: readonly Route[]
+  /** What may come to it by a name that a statement computes. The user has to read of each once. */
+  readonly runners?: readonly string[] | undefined
 }
 
 /** What routines read of the session, as the server can be asked for it. */
@@ -195,7 +197,8 @@ export class SessionSettings {
         ) || runsOneOf(usedBy)
       )
     }
-    const named = lacking.filter(isUsed).map(wordsOf)
+    const missed = lacking.filter(isUsed)
+    const named = missed.map(wordsOf)
     const last = [
       ...values.map(({ usesLast }) => usesLast).filter((text) => text !== undefined),
       ...hidden.filter(({ isOfLast }) => isOfLast).map(({ value }) => value),
@@ -211,6 +214,17 @@ export class SessionSettings {
     this.#lasting = this.#lasting.map((one) =>
       untold.some(({ name }) => name === one.name)
         ? { ...one, untold: isOfUser ? undefined : 'user' }
+        : one,
+    )
+    const isOfPage = request.kind === 'query' && request.internal
+    const doubted = isOfPage ? [] : lacking.filter((one) => one.runners && !missed.includes(one))
+    const runners = [...new Set(doubted.flatMap((one) => one.runners!))]
+    const computed = running.flatMap(({ sql }) => givenComputedNames(sql, runners))
+    const isGiven = (name: string) => computed.includes(name)
+    untold.push(...doubted.filter((one) => one.runners!.some(isGiven)))
+    this.#lasting = this.#lasting.map((one) =>
+      one.runners && doubted.some(({ name }) => name === one.name)
+        ? { ...one, runners: one.runners.filter((name) => !isGiven(name)) }
         : one,
     )
     const isKnown = (value: string) => settings.some(({ name }) => name === variableName(value))

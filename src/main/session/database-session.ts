@@ -5,6 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ConnectionConfig, ConnectionEngine } from '../../shared/connections/connection-config'
 import type { Pooling } from '../../shared/connections/pooling'
+import { opensFile } from '../../shared/engines/engine-facts'
 import type { WorkerRequestInput, WorkerRequestKind } from '../../shared/protocol/worker-request'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
 import { openedRows } from '../../shared/results/open-rows'
@@ -374,7 +375,7 @@ export class DatabaseSession implements RecoverableSession {
         })
       }
       for (const setting of lacking) settings.noteLacking(setting)
-      if (engine === 'mysql' || engine === 'postgres' || engine === 'duckdb') {
+      if (engine === 'mysql' || engine === 'postgres' || opensFile(engine)) {
         await noteHiddenUses(settings, set, before?.calls ?? new Map(), engine, this.#ask)
         if (before) await noteHiddenSettings(settings, before, engine, this.#ask)
       }

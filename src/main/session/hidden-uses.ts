@@ -131,6 +131,13 @@ function inDuckdb(places: readonly string[]): string {
     ) WHERE ${named}`
 }
 
+// A table reads the session where one of its columns gets such a value by default.
+function inSqlite(places: readonly string[]): string {
+  const named = places.map((place) => `instr(lower(sql), ${place}) > 0`).join(' OR ')
+  return `SELECT tbl_name, sql, CASE type WHEN 'view' THEN type ELSE 'trigger' END FROM sqlite_schema
+    WHERE (type IN ('view', 'trigger') OR lower(sql) LIKE '%default%last_insert_rowid%') AND (${named})`
+}
+
 const FUNCTIONS = `SELECT DISTINCT pg_catalog.lower(name), body, 'routine' FROM
   (SELECT proname::text AS name, CASE prosrc WHEN '' THEN pg_catalog.pg_get_functiondef(oid) ELSE prosrc END AS body
    FROM pg_catalog.pg_proc WHERE pronamespace <> '11') AS functions`
@@ -166,6 +173,7 @@ function inPostgres(places: readonly string[]): string {
 const CATALOGUES: Partial<Record<ConnectionEngine, (places: readonly string[]) => string>> = {
   mysql: inMysql,
   duckdb: inDuckdb,
+  sqlite: inSqlite,
 }
 
 /**

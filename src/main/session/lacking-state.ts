@@ -2,9 +2,11 @@
 // had set in the one before: it would store NULL, or change another table of the same name.
 
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
+import { SQLITE } from '../../shared/engines/sql-dialect'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { errorText } from '../../shared/errors/error-text'
 import { isServerAnswer } from '../../shared/errors/server-answer'
+import type { Row } from '../../shared/results/query-result'
 import { heldInSession } from '../../shared/sql/held-in-session'
 import { callWithVariables, sessionValues } from '../../shared/sql/session-values'
 import { SET_CONFIG_LASTS } from '../../shared/sql/set-config-lasts'
@@ -87,6 +89,7 @@ export async function noteHiddenUses(
   engine: ConnectionEngine,
   ask: Ask,
 ): Promise<void> {
+  if (engine === 'sqlite') return noteHiddenCounts(settings, ask)
   if (engine === 'mysql') {
     const known = new Set(before.map(({ name }) => name))
     const byRoutines = await setByRoutines(calls, ask)
@@ -206,6 +209,37 @@ async function noteHiddenReads(
   settings.noteHiddenReads(reads)
 }
 
+/** The same for what SQLite notes: the row that was inserted last, and how many were changed. */
+async function noteHiddenCounts(settings: SessionSettings, ask: Ask): Promise<void> {
+  if (!settings.hasWritten) return
+  const databases = await ask(`SELECT name FROM pragma_database_list WHERE name <> 'temp'`)
+  const askEach: Ask = async (sql, params) => {
+    const rows: Row[] = []
+    for (const [name] of databases) {
+      const schema = SQLITE.qualify(String(name), 'sqlite_schema')
+      rows.push(
+        ...(await ask(
+          sql.replace('sqlite_schema', () => schema),
+          params,
+        )),
+      )
+    }
+    return rows
+  }
+  const routines = await routinesThatName(['last_insert_rowid', 'changes'], 'sqlite', askEach)
+  const reads: HiddenRead[] = []
+  for (const { value, isOfLast = false, ...dealing } of COUNTED) {
+    const readers = routines?.filter(({ body }) =>
+      readsFirst({ body: body.replace(OF_EXPRESSION, ' ') }, dealing),
+    )
+    const usedBy = await routesTo(readers ?? [], 'sqlite', askEach, dealing.sets)
+    if (usedBy) reads.push({ value, isOfLast, usedBy })
+  }
+  settings.noteHiddenReads(reads)
+}
+
+const OF_EXPRESSION = /\b(?:case|then|else)\b/g // a trigger of SQLite has no other branches
+
 const LEAVES = 'set[[:space:]]+@[^@]|@[^@]+:=|into[[:space:]]+@|create[[:space:]]+temporary'
 
 /** What the server itself notes of the statements in a session. */
@@ -239,6 +273,23 @@ const NOTED: readonly Noted[] = [
       ),
   },
 ]
+
+const COUNTED: readonly Noted[] = [
+  {
+    value: 'last_insert_rowid()',
+    // After an INSERT, a trigger finds the row that has set it off.
+    reads: (statement) =>
+      /\blast_insert_rowid\s*\(\s*\)/.test(statement) && !AFTER_INSERT.test(statement),
+    sets: (statement) => /^(?:insert|replace)\b/.test(statement) || AFTER_INSERT.test(statement),
+  },
+  {
+    value: 'changes()',
+    isOfLast: true,
+    reads: (statement) => /\b(?:total_)?changes\s*\(\s*\)/.test(statement),
+    sets: (statement) => /^(?:insert|replace|update|delete)\b/.test(statement),
+  },
+]
+const AFTER_INSERT = /^create\s[^(]*\safter\s+insert\s+on\b/
 
 /** Returns the last numbers of sequences that routines read. */
 function sequencesIn(routines: readonly Routine[]): Noted[] {

@@ -581,6 +581,12 @@ test('SQLite: a process that ended takes nothing with it unnoticed', async () =>
   for (const sql of [
     'CREATE TABLE parent (id INTEGER PRIMARY KEY)',
     'CREATE TABLE child (parent REFERENCES parent ON DELETE CASCADE)',
+    'CREATE TABLE moves (place)',
+    'CREATE VIEW newest AS SELECT last_insert_rowid() AS id',
+    'CREATE TRIGGER moved AFTER UPDATE ON moves BEGIN INSERT INTO child SELECT id FROM newest; END',
+    'CREATE TABLE visits (page)',
+    'CREATE TRIGGER visited AFTER INSERT ON visits BEGIN UPDATE visits SET page = last_insert_rowid(); END',
+    `INSERT INTO moves VALUES ('here')`,
     'INSERT INTO parent VALUES (41)',
     'INSERT INTO child VALUES (41)',
     'PRAGMA foreign_keys = OFF',
@@ -597,11 +603,15 @@ test('SQLite: a process that ended takes nothing with it unnoticed', async () =>
     for (const sql of [
       'INSERT INTO child VALUES (last_insert_rowid())',
       'INSERT INTO child VALUES (changes())',
+      'SELECT * FROM newest',
+      `UPDATE moves SET place = 'there'`,
       'DELETE FROM parent',
     ]) {
       await expect(run(sql)).rejects.toThrow('lacks what this statement uses')
     }
   }
+  await run('INSERT INTO visits VALUES (NULL)')
+  await expect(run('SELECT page FROM visits')).resolves.toEqual([[1]])
   await run('DROP TABLE main.parent') // would delete the child with foreign keys
   await run('CREATE TABLE other.parent (id)')
   await expect(run('SELECT parent FROM child')).resolves.toEqual([[41]])

@@ -641,7 +641,8 @@ test('DuckDB: what was made beside a file is missed, by views and macros of the 
   instance.closeSync()
   await session.serializeSessionChange(() => session.establishSession(fileConfig('duckdb', file)))
   const chosen = `CREATE TEMP TABLE goods AS SELECT 'chosen' AS name`
-  for (const sql of [chosen, 'CREATE TEMP MACRO twice(x) AS x * 3']) await run(sql)
+  const tripled = 'CREATE TEMP MACRO twice(x) AS x * 3'
+  for (const sql of [chosen, tripled, 'BEGIN', 'DROP TABLE goods', 'ROLLBACK']) await run(sql)
   await expect(run('SELECT last_name(), x FROM doubled')).resolves.toEqual([['chosen', 15]])
 
   utimesSync(file, 0, 0) // another program has written it, so it is opened again

@@ -82,6 +82,8 @@ export class SessionSettings {
   /** Settings and savepoints of the open transaction. PostgreSQL and SQLite undo them when they roll back. */
   #passing: readonly (SessionSetting | Savepoint)[] = []
   #txnState: TxnState = 'none'
+  /** What lasted before the open transaction of DuckDB, whose answers don't tell of one. */
+  #beforeBegin: readonly SessionSetting[] | undefined
 
   /** The statements of the user that called functions of PostgreSQL, by the names of these. */
   readonly #calls = new Map<string, SessionSetting['request']>()
@@ -238,6 +240,8 @@ export class SessionSettings {
   noteFailure(txnState: TxnState): void {
     if (txnState === 'none') this.#passing = []
     this.#txnState = txnState
+    // DuckDB may undo the transaction now, even if a COMMIT follows.
+    if (this.#beforeBegin) this.#lasting = this.#lasting.reduce(withSetting, this.#beforeBegin)
   }
 
   noteAnswer(request: SentRequest, reply: WorkerReply): void {
@@ -273,6 +277,7 @@ export class SessionSettings {
       const heldLasts = lasts && (txnState === 'none' || this.engine !== 'sqlite')
       if (heldLasts) this.#lasting = held.reduce(withSetting, this.#lasting)
       else this.#passing = [...this.#passing, ...held]
+      if (this.engine === 'duckdb') this.#followTransaction(skeleton)
     }
 
     const [, savepoint, undone] = SAVEPOINT.exec(skeleton) ?? []
@@ -294,6 +299,13 @@ export class SessionSettings {
     } else if (txnState === 'none' || ROLLS_BACK.has(skeletonKeyword(skeleton))) {
       this.#passing = []
     }
+  }
+
+  #followTransaction(skeleton: string): void {
+    const keyword = skeletonKeyword(skeleton)
+    if (BEGINS.test(skeleton)) this.#beforeBegin = this.#lasting
+    if (ROLLS_BACK.has(keyword) && this.#beforeBegin) this.#lasting = this.#beforeBegin
+    if (ROLLS_BACK.has(keyword) || COMMITS.has(keyword)) this.#beforeBegin = undefined
   }
 
   /** A temporary table stays one under another name. */
@@ -416,6 +428,7 @@ function namesSetting(name: string, sql: string): boolean {
 
 const COMMITS = new Set(['commit', 'end'])
 const ROLLS_BACK = new Set(['rollback', 'abort'])
+const BEGINS = /^(?:begin|start)\b[^;]*$/
 const SAVEPOINT =
   /^(?:savepoint (\S+)|(?:rollback|abort)(?: work| transaction)? to (?:savepoint )?(\S+))$/
 

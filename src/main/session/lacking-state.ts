@@ -195,18 +195,25 @@ async function noteHiddenReads(
     if (usedBy) settings.noteLacking({ ...setting, usedBy })
     else settings.noteLacking({ ...setting, isLacking: false }, true)
   }
+  const noted = [...NOTED, ...sequencesIn(routines ?? [])]
+  settings.noteHiddenReads(await hiddenReads(noted, routines ?? [], 'mysql', ask))
+}
+
+async function hiddenReads(
+  noted: readonly Noted[],
+  routines: readonly Routine[],
+  engine: ConnectionEngine,
+  ask: Ask,
+): Promise<HiddenRead[]> {
   const reads: HiddenRead[] = []
-  for (const { value, isOfLast = false, ...dealing } of [
-    ...NOTED,
-    ...sequencesIn(routines ?? []),
-  ]) {
-    const readers = routines?.filter((routine) => readsFirst(routine, dealing)) ?? []
+  for (const { value, isOfLast = false, ...dealing } of noted) {
+    const readers = routines.filter((routine) => readsFirst(routine, dealing))
     if (readers.length === 0) continue
-    const usedBy = await routesTo(readers, 'mysql', ask, dealing.sets)
+    const usedBy = await routesTo(readers, engine, ask, dealing.sets)
     const direct = readers.map(({ name, database }) => ({ name, onChange: false, database }))
     reads.push({ value, isOfLast, usedBy: usedBy ?? direct })
   }
-  settings.noteHiddenReads(reads)
+  return reads
 }
 
 /** The same for what SQLite notes: the row that was inserted last, and how many were changed. */
@@ -217,25 +224,16 @@ async function noteHiddenCounts(settings: SessionSettings, ask: Ask): Promise<vo
     const rows: Row[] = []
     for (const [name] of databases) {
       const schema = SQLITE.qualify(String(name), 'sqlite_schema')
-      rows.push(
-        ...(await ask(
-          sql.replace('sqlite_schema', () => schema),
-          params,
-        )),
-      )
+      const inSchema = sql.replace('sqlite_schema', () => schema)
+      rows.push(...(await ask(inSchema, params)))
     }
     return rows
   }
-  const routines = await routinesThatName(['last_insert_rowid', 'changes'], 'sqlite', askEach)
-  const reads: HiddenRead[] = []
-  for (const { value, isOfLast = false, ...dealing } of COUNTED) {
-    const readers = routines?.filter(({ body }) =>
-      readsFirst({ body: body.replace(OF_EXPRESSION, ' ') }, dealing),
-    )
-    const usedBy = await routesTo(readers ?? [], 'sqlite', askEach, dealing.sets)
-    if (usedBy) reads.push({ value, isOfLast, usedBy })
-  }
-  settings.noteHiddenReads(reads)
+  const found = await routinesThatName(['last_insert_rowid', 'changes'], 'sqlite', askEach)
+  const routines = (found ?? []).map((routine) => {
+    return { ...routine, body: routine.body.replace(OF_EXPRESSION, ' ') }
+  })
+  settings.noteHiddenReads(await hiddenReads(COUNTED, routines, 'sqlite', askEach))
 }
 
 const OF_EXPRESSION = /\b(?:case|then|else)\b/g // a trigger of SQLite has no other branches

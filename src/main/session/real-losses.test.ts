@@ -657,7 +657,11 @@ test('DuckDB: what was made beside a file is missed, by views and macros of the 
     await expect(run(sql)).rejects.toThrow('lacks what this statement uses')
   }
   await expect(run(`SELECT 'goods' AS goods`)).resolves.toEqual([['goods']])
-  await run(chosen)
+  const refine = `CREATE OR REPLACE TEMP TABLE goods AS SELECT name || '!' AS name FROM goods`
+  await expect(run(refine)).rejects.toThrow('This statement was not run')
+  await run(refine) // as the first line of a script that begins anew
+  await expect(run('FROM goods')).resolves.toEqual([['all!']])
+  await run(`CREATE OR REPLACE TEMP TABLE goods AS SELECT 'chosen' AS name`)
   await expect(run('SELECT last_name()')).resolves.toEqual([['chosen']])
   await connect()
 })

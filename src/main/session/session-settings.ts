@@ -8,6 +8,7 @@ import type { WorkerReply } from '../../shared/protocol/worker-response'
 import {
   heldInSession,
   isHeldForAll,
+  refinesHeld,
   renamedInSession,
   usesHeld,
 } from '../../shared/sql/held-in-session'
@@ -45,6 +46,7 @@ export interface SessionSetting {
    * too, which may be all that the user looks at.
    */
   readonly untold?: 'anybody' | 'user' | undefined
+  readonly isTold?: boolean // the user has read that it is lacking
   readonly failure?: string // of the attempt to restore it
   /** A variable that a trigger or a function may have changed since. */
   readonly mayHaveChanged?: boolean
@@ -210,12 +212,18 @@ export class SessionSettings {
       texts.some(
         (text) => text === sql || (name.startsWith(CALL) && calledIn(text, engine).includes(name)),
       )
+    // It may as well be the first line of a script that begins anew, so it runs the second time.
+    const isRefined = ({ name, isTold }: SessionSetting) =>
+      isOfUser &&
+      !isTold &&
+      texts.some((sql) => refinesHeld(name.slice(HELD.length), sql, engine, database))
     const untold = lacking.filter(
-      (one) => (isOfUser ? one.untold : one.untold === 'anybody') && !isSetAgain(one),
+      (one) =>
+        ((isOfUser ? one.untold : one.untold === 'anybody') && !isSetAgain(one)) || isRefined(one),
     )
     this.#lasting = this.#lasting.map((one) =>
       untold.some(({ name }) => name === one.name)
-        ? { ...one, untold: isOfUser ? undefined : 'user' }
+        ? { ...one, untold: isOfUser ? undefined : 'user', isTold: isOfUser }
         : one,
     )
     const isOfPage = request.kind === 'query' && request.internal

@@ -145,6 +145,16 @@ export function usesHeld(name: string, sql: string, engine: string, database?: s
   })
 }
 
+/** Whether a statement puts another table in the place of one that it reads: CREATE OR REPLACE TEMP TABLE a AS FROM a. */
+export function refinesHeld(name: string, sql: string, engine: string, database?: string): boolean {
+  if (!/\bor\s+replace\b/i.test(sql)) return false
+  const skeleton = skeletonOf(sql, engine)
+  const [made] = /^create or replace .*? as /.exec(skeleton) ?? []
+  if (!made || !heldInSession(sql, engine, database).some((held) => held.name === name))
+    return false
+  return usesHeld(name, skeleton.slice(made.length), engine, database)
+}
+
 /** Whether a text stands for the table or the sequence: nextval('goods'), 'goods'::regclass. */
 function namesByText(called: string, sql: string): boolean {
   return [...sql.matchAll(NAMED_BY_TEXT)].some(([, ofFunction, ofType, cast]) => {

@@ -98,7 +98,7 @@ export async function noteHiddenUses(
     await noteHiddenReads(settings, [...before, ...added], ask)
   }
   const tables = settings.lasting.flatMap((setting) => {
-    const [, called] = /^held (?:table|macro) (.*)$/s.exec(setting.name) ?? []
+    const [, called] = /^held (?:table|macro|type) (.*)$/s.exec(setting.name) ?? []
     if (!setting.isLacking || called === undefined) return []
     const table = engine === 'mysql' ? called.replace(/^.*\./, '') : called
     return [{ setting, table: table.toLowerCase() }]

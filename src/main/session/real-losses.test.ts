@@ -633,7 +633,10 @@ test('DuckDB: what was made beside a file is missed, by views and macros of the 
     'CREATE VIEW same_names AS FROM names',
     'CREATE MACRO last_name() AS (SELECT max(name) FROM same_names)',
     'CREATE MACRO twice(x) AS x * 2',
+    'CREATE MACRO half(x) AS x // 2',
     'CREATE VIEW doubled AS SELECT twice(5) AS x',
+    `CREATE TYPE mood AS ENUM ('low', 'high')`,
+    `CREATE VIEW best AS SELECT enum_last(NULL::mood) AS mood`,
   ]) {
     await connection.run(sql)
   }
@@ -642,6 +645,8 @@ test('DuckDB: what was made beside a file is missed, by views and macros of the 
   await session.serializeSessionChange(() => session.establishSession(fileConfig('duckdb', file)))
   const chosen = `CREATE TEMP TABLE goods AS SELECT 'chosen' AS name`
   const tripled = 'CREATE TEMP MACRO twice(x) AS x * 3'
+  await run(`CREATE TEMP TYPE mood AS ENUM ('high', 'low')`)
+  for (const sql of ['CREATE TEMP MACRO half(x) AS 0', 'DROP MACRO half']) await run(sql)
   for (const sql of [chosen, tripled, 'BEGIN', 'DROP TABLE goods', 'ROLLBACK']) await run(sql)
   await expect(run('SELECT last_name(), x FROM doubled')).resolves.toEqual([['chosen', 15]])
 
@@ -653,10 +658,12 @@ test('DuckDB: what was made beside a file is missed, by views and macros of the 
     'SELECT last_name()',
     `CREATE TEMP TABLE kept AS SELECT name FROM main.goods`,
     'FROM doubled',
+    `SELECT max('high'::mood)`,
+    'FROM best',
   ]) {
     await expect(run(sql)).rejects.toThrow('lacks what this statement uses')
   }
-  await expect(run(`SELECT 'goods' AS goods`)).resolves.toEqual([['goods']])
+  await expect(run(`SELECT 'goods' AS goods, half(2) AS mood`)).resolves.toEqual([['goods', 1]])
   const refine = `CREATE OR REPLACE TEMP TABLE goods AS SELECT name || '!' AS name FROM goods`
   await expect(run(refine)).rejects.toThrow('This statement was not run')
   await run(refine) // as the first line of a script that begins anew

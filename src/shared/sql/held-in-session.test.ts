@@ -36,6 +36,8 @@ test.each<[string, string, boolean]>([
   ['mysql', 'DROP TEMPORARY TABLE goods', false],
   ['mysql', 'CREATE TEMPORARY TABLE goods AS SELECT * FROM goods', false],
   ['sqlite', 'UPDATE "goods" SET a = 1', true],
+  ['sqlite', 'CREATE VIEW a AS SELECT * FROM goods', false],
+  ['sqlite', 'CREATE VIEW temp.a AS SELECT * FROM goods', true],
   ['sqlite', `INSERT INTO 'goods' SELECT 'x'`, true],
   ['sqlite', `INSERT INTO a VALUES ('from', 'goods') -- don't`, false],
   ['sqlite', 'SELECT * FROM main.goods', false],

@@ -32,6 +32,10 @@ function heldAsNamed(sql: string, engine: string): readonly Held[] {
   if (made !== undefined) return /\bon commit drop\b/.test(skeleton) ? [] : [holds('table', made)]
   const [, macro] = engine === 'duckdb' ? (MAKES_MACRO.exec(skeleton) ?? []) : []
   if (macro !== undefined) return [holds('macro', macro)]
+  const [, type] = engine === 'duckdb' ? (MAKES_TYPE.exec(skeleton) ?? []) : []
+  if (type !== undefined) return [holds('type', type)]
+  const [, ofType, dropped] = engine === 'duckdb' ? (DROPS_IN_DUCKDB.exec(skeleton) ?? []) : []
+  if (dropped !== undefined) return [gives(ofType ? 'type' : 'macro', dropped)]
   const [, trigger] = MAKES_TRIGGER.exec(skeleton) ?? []
   if (trigger !== undefined) return [holds('trigger', trigger)]
   const [, droppedTrigger] = DROPS_TRIGGER.exec(skeleton) ?? []
@@ -131,6 +135,12 @@ export function usesHeld(name: string, sql: string, engine: string, database?: s
   if (kind === 'macro') {
     return [...skeleton.matchAll(CALLS)].some(([, macro]) => plain(macro!) === called)
   }
+  if (kind === 'type') {
+    return [...skeleton.matchAll(NAMES)].some(
+      ({ 0: type, index }) => plain(type) === called && BEFORE_TYPE.test(skeleton.slice(0, index)),
+    )
+  }
+  if (engine === 'sqlite' && MAKES_LASTING_VIEW.test(skeleton)) return false // it finds no temporary table
   if (engine !== 'mysql' && namesByText(called, sql)) return true
   return [...skeleton.matchAll(NAMES)].some(({ 0: chain, index }) => {
     const names = chain.split('.').map(plain)
@@ -183,6 +193,7 @@ const TABLE_NAMED = `(?:table|sequence|(?:recursive )?view) (?:if not exists )?(
 const MAKES_TABLE = new RegExp(`^create (?:or replace )?${TEMPORARY}${TABLE_NAMED}`)
 // The user's files are only read, so whatever is made beside them is gone with the session.
 const MAKES_IN_DUCKDB = new RegExp(`^create (?:or replace )?(?:${TEMPORARY})?${TABLE_NAMED}`)
+const MAKES_LASTING_VIEW = /^create view (?:if not exists )?(?!temp\.)/
 const SELECTS_INTO = new RegExp(`^(?:select|with)\\b.* into ${TEMPORARY}(?:table )?(${NAME})`)
 const MAKES_IN_TEMPORARY = new RegExp(
   `^(?:create (?:or replace |virtual )?(?:table|sequence|view) (?:if not exists )?|(?:select|with)\\b.* into )((?:pg_)?temp\\.${NAME})`,
@@ -190,6 +201,14 @@ const MAKES_IN_TEMPORARY = new RegExp(
 const MAKES_MACRO = new RegExp(
   `^create (?:or replace )?(?:${TEMPORARY})?(?:macro|function) (?:if not exists )?(${NAME})`,
 )
+const MAKES_TYPE = new RegExp(
+  `^create (?:or replace )?(?:${TEMPORARY})?type (?:if not exists )?(${NAME})`,
+)
+const DROPS_IN_DUCKDB = new RegExp(
+  `^drop (?:(type)|(?:macro|function)(?: table)?) (?:if exists )?(${NAME})`,
+)
+// 'a'::mood, CAST('a' AS mood), CREATE TABLE days (day mood)
+const BEFORE_TYPE = /:: ?$|\bcast ?\(.* as $|^create (?:[a-z]+ )*table .*[(,] ?[^\s(),]+ $/
 const MAKES_TRIGGER = new RegExp(`^create ${TEMPORARY}trigger (?:if not exists )?(${NAME})`)
 const DROPS_TRIGGER = new RegExp(`^drop trigger (?:if exists )?(${NAME})$`)
 const DISCARDS = /^discard temp/
@@ -219,7 +238,7 @@ const NAMES = new RegExp(`${WORD}(?:\\.${WORD})*`, 'g')
 
 const CALLS = new RegExp(`(?<![\\w$\\u0080-\\uffff])(${WORD}) ?\\(`, 'g')
 
-type Kind = 'table' | 'macro' | 'trigger' | 'lock' | 'locked' | 'prepared'
+type Kind = 'table' | 'macro' | 'type' | 'trigger' | 'lock' | 'locked' | 'prepared'
 
 function holds(kind: Kind, name: string): Held {
   return { name: `${kind} ${plain(name)}`, isReleased: false }

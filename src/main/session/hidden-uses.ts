@@ -170,6 +170,41 @@ function inPostgres(places: readonly string[]): string {
     WHERE used.name IN (${places.join()}) AND relnamespace <> '11'`
 }
 
+/**
+ * Returns which of these tables and views of PostgreSQL call a function that fits the pattern, in a default or when
+ * they are read. The server itself notes only the user's functions as used by them.
+ */
+export async function relationsThatCall(
+  pattern: string,
+  names: readonly string[],
+  ask: Ask,
+): Promise<string[]> {
+  if (names.length === 0) return []
+  const rows = await askAgain(
+    `WITH RECURSIVE used (name, class, object) AS (
+       SELECT pg_catalog.lower(relname::text), 'pg_catalog.pg_class'::regclass::oid, oid FROM pg_catalog.pg_class
+       WHERE relnamespace <> '11' AND pg_catalog.lower(relname::text) IN (${placesOf(names)})
+       UNION SELECT name, refclassid, refobjid FROM used
+       JOIN pg_catalog.pg_rewrite AS rules ON ev_class = object AND class = 'pg_catalog.pg_class'::regclass
+       JOIN pg_catalog.pg_depend ON classid = 'pg_catalog.pg_rewrite'::regclass AND objid = rules.oid)
+     SELECT DISTINCT name FROM used, (
+       SELECT ':funcid (' || pg_catalog.string_agg(oid::text, '|') || ') ' AS calls FROM pg_catalog.pg_proc
+       WHERE pronamespace = '11' AND proname || '(' ~ $${names.length + 1}) AS functions
+     WHERE CASE class WHEN 'pg_catalog.pg_proc'::regclass
+       THEN (SELECT prosrc FROM pg_catalog.pg_proc WHERE oid = object) ~* $${names.length + 1}
+       ELSE (SELECT pg_catalog.string_agg(ev_action::text, '') FROM pg_catalog.pg_rewrite
+             WHERE ev_class = object AND ev_type = '1') ~ calls
+         OR (SELECT pg_catalog.string_agg(adbin::text, '') FROM pg_catalog.pg_attrdef WHERE adrelid = object) ~ calls END`,
+    [...names, pattern],
+    ask,
+  )
+  return (rows ?? []).map(([name]) => String(name))
+}
+
+function placesOf(names: readonly string[]): string {
+  return names.map((_, index) => `$${index + 1}`).join()
+}
+
 const CATALOGUES: Partial<Record<ConnectionEngine, (places: readonly string[]) => string>> = {
   mysql: inMysql,
   duckdb: inDuckdb,
@@ -255,7 +290,7 @@ export async function runnersOfNames(
   if (tables.length === 0) return new Map()
   const rows = await askAgain(
     `SELECT DISTINCT pg_catalog.lower(relname::text), 'table' FROM pg_catalog.pg_class
-     WHERE relpersistence <> 't' AND pg_catalog.lower(relname::text) IN (${tables.map((_, index) => `$${index + 1}`).join()})
+     WHERE relpersistence <> 't' AND pg_catalog.lower(relname::text) IN (${placesOf(tables)})
      UNION ALL SELECT DISTINCT pg_catalog.lower(proname::text), 'routine' FROM pg_catalog.pg_proc
      WHERE pronamespace <> '11' AND prosrc ~* '\\m(execute\\M|spi_)' AND EXISTS (
        SELECT FROM pg_catalog.pg_type AS types WHERE types.oid = ANY (proargtypes)

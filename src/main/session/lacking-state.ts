@@ -16,6 +16,7 @@ import {
   inBody,
   mayMeanSequence,
   readsFirst,
+  relationsThatCall,
   routesTo,
   routinesLike,
   routinesThatName,
@@ -28,6 +29,7 @@ import {
 } from './hidden-uses'
 import { HELD, variableName } from './routes'
 import type { HiddenRead, SessionSetting, SessionSettings } from './session-settings'
+import { textsHandedOver } from './texts-handed-over'
 import { isLostConnection } from './worker-failure'
 
 /** Thrown instead of running a statement which needs what the new session lacks. */
@@ -120,7 +122,9 @@ export async function noteHiddenUses(
     const readers = routines?.filter(
       (routine) =>
         LOOKS_FOR_TABLES[engine]?.includes(routine.kind) &&
-        ((routine.body.includes(table) && readsFirst(routine, dealing)) ||
+        ((routine.body.includes(table) &&
+          !foundItsTables(routine, setting.name) &&
+          readsFirst(routine, dealing)) ||
           mayMeanSequence(setting.request.sql, routine.body)),
     )
     const usedBy = readers && (await routesTo(readers, engine, ask, dealing.sets))
@@ -128,6 +132,16 @@ export async function noteHiddenUses(
     if (usedBy) settings.noteLacking({ ...noted, usedBy })
     else settings.noteLacking({ ...noted, isLacking: false }, true)
   }
+}
+
+/**
+ * Whether a function of PostgreSQL was bound to its tables when it was made. It may still hand the name of one to
+ * another function.
+ */
+function foundItsTables({ body }: Routine, name: string): boolean {
+  const isBound =
+    name.startsWith(`${HELD}table `) && /^create or replace [^;]*\bbegin atomic\b/.test(body)
+  return isBound && textsHandedOver(body, 'postgres').length === 0
 }
 
 /** What finds its tables when it runs. Other views have found theirs when they were made. */
@@ -316,11 +330,17 @@ const NEXT_OF_SEQUENCE = /\bnextval\s*\(([^()]+)\)|\bnext\s+value\s+for\s+([^\s,
 /** Notes the routines that have left settings, temporary tables or locks in the session before. */
 export async function noteHiddenSettings(
   settings: SessionSettings,
-  { calls }: SessionSettings,
+  { calls, reads }: SessionSettings,
   engine: ConnectionEngine,
   ask: Ask,
 ): Promise<void> {
   const keeps = KEEPS_IN_SESSION[engine]
+  if (engine === 'postgres' && keeps) {
+    const requests = new Map([...reads, ...calls])
+    for (const name of await relationsThatCall(keeps, [...requests.keys()], ask)) {
+      settings.noteLackingCall(name, requests.get(name)!)
+    }
+  }
   if (calls.size === 0 || !keeps) return
   const named = await routinesLike(keeps, engine, ask)
   const leaves = new RegExp(keeps.replaceAll('[[:space:]]', String.raw`\s`).replace(/\\m/gi, '\\b'))

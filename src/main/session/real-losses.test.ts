@@ -108,6 +108,9 @@ test('a read that is sent again finds what the user has set, and not what a roll
   ])
   await killServerSessions()
   await expect(run(read)).resolves.toEqual(before)
+  for (const sql of [`SET app.gone = '1'`, 'DISCARD ALL']) await run(sql) // leaves an empty text
+  await killServerSessions()
+  await expect(run(`SELECT current_setting('app.gone', true)`)).resolves.toEqual([['']])
   await connect()
 })
 
@@ -158,8 +161,11 @@ test('what a function has set is missed once, until it is called again', async (
     CREATE TEMP TABLE work (id int); DROP TABLE IF EXISTS work; PERFORM pg_advisory_unlock(3); END $$`)
   await run(`CREATE FUNCTION starts() RETURNS text LANGUAGE plpgsql AS
     $$ BEGIN RETURN log_in('bob'); END $$`)
+  await run(`CREATE VIEW entered AS SELECT set_config('app.who', 'eve', false) AS who`)
+  await run('CREATE VIEW entries AS SELECT who FROM entered')
   const block = `DO $$ BEGIN EXECUTE 'CREATE TEMP TABLE ' || 'work (id int)'; END $$`
-  for (const call of [`SELECT log_in('ann'), one()`, 'SELECT starts()', block]) {
+  const read = 'SELECT who FROM visits RIGHT JOIN entries ON true'
+  for (const call of [`SELECT log_in('ann'), one()`, 'SELECT starts()', read, block]) {
     await run(call)
     await killServerSessions()
     await expect.poll(() => session.isLost()).toBe(true)
@@ -217,13 +223,17 @@ test('a temporary table that is gone is missed by every statement that names it,
     await run(`CREATE TEMP ${sql.replace(/goods/, 'goods (id int)')}`)
   await run('DROP TABLE goods')
 
-  for (const sql of ['SET search_path = pg_temp, public', 'CREATE TABLE goods (id int)'])
-    await run(sql)
-  await killServerSessions()
-  await expect.poll(() => session.isLost()).toBe(true)
-  await session.recoverFromLoss()
-  await expect(run('DELETE FROM goods')).rejects.toThrow('the one before: CREATE TABLE goods')
-  await connect()
+  for (const make of ['CREATE TABLE goods (id int)', 'SELECT 5 AS id INTO goods']) {
+    await run('SET search_path = pg_temp, public')
+    await run(make)
+    await killServerSessions()
+    await expect.poll(() => session.isLost()).toBe(true)
+    await session.recoverFromLoss()
+    await expect(run('DELETE FROM goods')).rejects.toThrow(`the one before: ${make}`)
+    await run('SET search_path = public, pg_temp')
+    await run('SELECT id FROM goods') // of the schema
+    await connect()
+  }
 
   await run('CREATE TEMP TABLE goods AS SELECT 2 AS id')
   await run('SELECT pg_advisory_lock(7)')
@@ -261,6 +271,8 @@ test('a lost temporary table is missed by what reads it through a function or a 
       $$ BEGIN EXECUTE format('DELETE FROM %I', which); END $$`,
     'CREATE TABLE counted (id int, total bigint DEFAULT total())',
     'CREATE VIEW totals AS SELECT total()',
+    `CREATE FUNCTION bound() RETURNS bigint LANGUAGE sql BEGIN ATOMIC
+      SELECT count(*) FROM public.parts; END`,
     `CREATE FUNCTION keeps() RETURNS trigger LANGUAGE plpgsql AS
       $$ BEGIN PERFORM set_config('app.last', NEW.page, false); RETURN NEW; END $$`,
     'CREATE TABLE kept (page text)',
@@ -298,6 +310,7 @@ test('a lost temporary table is missed by what reads it through a function or a 
   await run(`SELECT empties('kept')`)
   await expect(run('SELECT count(*) FROM public.parts')).resolves.toEqual([['1']])
   await run('SELECT * FROM counted')
+  await run('SELECT bound()')
   await run(`INSERT INTO visits VALUES ('parts')`)
   await run('DELETE FROM visits')
   await run(`DO $$ BEGIN CREATE TEMP TABLE parts (id int); DELETE FROM parts; END $$`)

@@ -89,6 +89,8 @@ export class SessionSettings {
 
   /** The statements of the user that called functions of PostgreSQL, by the names of these. */
   readonly #calls = new Map<string, SessionSetting['request']>()
+  /** Those that only read, by the names of the tables and views of PostgreSQL. A view may call a function too. */
+  readonly #reads = new Map<string, SessionSetting['request']>()
   #hasRun = false // a statement of the user
   #hasWritten = false // so that the server may have numbered a row
   #hiddenReads: readonly HiddenRead[] = []
@@ -128,11 +130,11 @@ export class SessionSettings {
     return name?.replace(/[`"]/g, '') ?? (this.firstDatabase || undefined)
   }
 
-  /** Whether the search path of PostgreSQL begins with the schema of the temporary tables. */
-  get #makesTemporary(): boolean {
+  /** The statement that has set the search path of PostgreSQL. */
+  get #path(): string {
     const settings = [...this.#lasting, ...this.#passing.filter(isSetting)]
     const path = settings.findLast(({ name }) => name === 'search_path' || name === 'schema')
-    return path !== undefined && BEGINS_TEMPORARY.test(path.request.sql)
+    return path?.request.sql ?? ''
   }
 
   /** The settings that outlive the transaction that is open now. */
@@ -142,6 +144,10 @@ export class SessionSettings {
 
   get calls(): ReadonlyMap<string, SessionSetting['request']> {
     return this.#calls
+  }
+
+  get reads(): ReadonlyMap<string, SessionSetting['request']> {
+    return this.#reads
   }
 
   /** Notes that a function, which was called in the session before, had changed that one. */
@@ -195,9 +201,13 @@ export class SessionSettings {
         return used.some((value) => variableName(value) === name) || runsOneOf(usedBy)
       }
       if (!name.startsWith(HELD)) return texts.some((sql) => namesSetting(name, sql))
+      // Then a plain name means the temporary table only where there is no other, and fails by itself.
+      const isLast = ENDS_TEMPORARY.test(this.#path)
       return (
         texts.some(
-          (sql) => comesToHeld(name, sql, engine, database) || mayMeanSequence(made.sql, sql),
+          (sql) =>
+            (!(isLast && !/\bpg_temp\b/i.test(sql)) && comesToHeld(name, sql, engine, database)) ||
+            mayMeanSequence(made.sql, sql),
         ) || runsOneOf(usedBy)
       )
     }
@@ -278,7 +288,7 @@ export class SessionSettings {
       if (lasts) this.#lasting = set.reduce(withSetting, this.#lasting)
       else this.#passing = [...this.#passing, ...set]
       const held = [
-        ...heldIn(request, this.engine, this.#database, this.#makesTemporary),
+        ...heldIn(request, this.engine, this.#database, BEGINS_TEMPORARY.test(this.#path)),
         ...this.#renamed(request),
       ]
       // SQLite undoes these too, but no PRAGMA.
@@ -333,10 +343,12 @@ export class SessionSettings {
   #noteCalls(request: SessionSetting['request']): void {
     const { engine } = this
     if (engine !== 'postgres' && engine !== 'mysql') return
-    if (this.#calls.size > MOST_CALLS || isReplaySafeSql(request.sql, engine)) return
+    const onlyReads = isReplaySafeSql(request.sql, engine)
+    const noted = onlyReads ? this.#reads : this.#calls
+    if (noted.size > MOST_CALLS || (onlyReads && engine !== 'postgres')) return
     if (RUNS_NO_ROUTINE.test(sqlSkeleton(request.sql, engine))) return
-    const names = calledIn(request.sql, engine)
-    for (const name of names) this.#calls.set(name.slice(CALL.length), request)
+    const names = onlyReads ? readIn(request.sql) : calledIn(request.sql, engine)
+    for (const name of names) noted.set(name.slice(CALL.length), request)
     this.#lasting = this.#lasting.filter(
       ({ name, leftBy }) => !names.includes(name) && !(leftBy && names.includes(CALL + leftBy)),
     )
@@ -405,6 +417,13 @@ function calledIn(sql: string, engine: ConnectionEngine): string[] {
   return found.map(([, name]) => CALL + name!)
 }
 
+/** The same for the tables and views that a statement of PostgreSQL reads. */
+function readIn(sql: string): string[] {
+  return [...runSkeletonWithNames(sql, 'postgres').matchAll(READ)].map(([, name]) => CALL + name!)
+}
+
+const READ =
+  /(?:\b(?:from|join|table)|,) (?:\( ?)*(?:only )?(?:[^\s.(),]+\.)?"?([\w$\u0080-\uffff]+)/g
 const MAKES_TABLE = /^create (?:[a-z]+ ){0,4}table (?:if not exists )?[^\s(]+/
 const CALLED = /(?<![\w$\u0080-\uffff])([\w$\u0080-\uffff]+)[`"]? ?\(/g
 const CHANGED =
@@ -429,11 +448,12 @@ function isFeltUnnamed(name: string): boolean {
 
 /** Whether a statement reads a setting of the user's own, such as `app.tenant`, by its name. */
 function namesSetting(name: string, sql: string): boolean {
-  if (!/^[\w$]+\.[\w$.]+$/.test(name)) return false
+  if (!OF_USER.test(name)) return false
   const isSetAnew = /^\s*(?:set|reset)\b|\bset_config\b/i.test(sql)
   return !isSetAnew && sql.toLowerCase().includes(name)
 }
 
+const OF_USER = /^[\w$]+\.[\w$.]+$/
 const COMMITS = new Set(['commit', 'end'])
 const ROLLS_BACK = new Set(['rollback', 'abort'])
 const BEGINS = /^(?:begin|start)\b[^;]*$/
@@ -501,7 +521,7 @@ function setByFunction(
 ): readonly SessionSetting[] {
   const { sql } = request
   const calls = skeleton.match(/\bset_config ?\(/g) ?? []
-  if (calls.length === 0 || !LASTS.test(sql)) return []
+  if (calls.length === 0 || !LASTS.test(sql) || RUNS_NO_ROUTINE.test(skeleton)) return []
   const names = [...sql.matchAll(/\bset_config\s*\(\s*'([^']+)'/gi)].map(([, name]) => name!)
   // A value that was computed may be another one by now.
   const setting = {
@@ -520,7 +540,8 @@ function heldIn(
   database: string | undefined,
   makesTemporary: boolean,
 ): SessionSetting[] {
-  const sql = makesTemporary ? request.sql.replace(MAKES_PLAIN, '$& temp') : request.sql
+  const makes = /^\s*create\b/i.test(request.sql) ? MAKES_PLAIN : SELECTS_INTO_PLAIN
+  const sql = makesTemporary ? request.sql.replace(makes, '$& temp') : request.sql
   const held = heldInSession(sql, engine, database)
   return held.map(({ name, isReleased }) => {
     return { request, name: HELD + name, isReleased, isRepeatable: false, isOfPage: false }
@@ -551,7 +572,9 @@ const SETS_IN_BLOCK = new RegExp(
 )
 const BEGINS_TEMPORARY =
   /^\s*set\s+(?:session\s+|local\s+)?(?:search_path\s*(?:=|to\b)|schema\b)\s*['"]?pg_temp\b/i
+const ENDS_TEMPORARY = /,\s*"?pg_temp"?[\s;]*$/i
 const MAKES_PLAIN = /^\s*create(?=\s+(?:table|view|sequence)\b)/i
+const SELECTS_INTO_PLAIN = /(?<!\b(?:insert|merge)\s)\binto\b(?!\s+(?:(?:local|global)\s+)?temp)/gi
 const TEXT_SET =
   "(?:pg_catalog\\.)?set_config ?\\( ?'' ?, ?(?:''|null|\\$\\d+) ?, ?(?:false|'') ?\\)(?: as [^\\s,]+)?"
 const SETS_TEXTS = new RegExp(`^select ${TEXT_SET}(?: ?, ?${TEXT_SET})*$`)
@@ -572,6 +595,17 @@ function withSetting(
     if (setting.name === 'authorization') return !OF_ROLE.test(name)
     return name !== setting.name
   })
+  if (setting.name === DISCARDED || setting.name === ALL) {
+    // The user's own stay as empty texts, which a new session doesn't know.
+    const own = settings.filter(({ name }) => OF_USER.test(name) && !name.startsWith(HELD))
+    const emptied = own.map((one) => ({
+      ...one,
+      request: { ...one.request, sql: `RESET ${one.name}`, params: undefined },
+      isRepeatable: true,
+      isLacking: false,
+    }))
+    return [...others.filter((one) => !own.includes(one)), ...emptied, setting]
+  }
   if (!setting.isReleased) return [...others, setting]
   return others.filter(({ name }) => !name.startsWith(`${setting.name} `))
 }

@@ -26,6 +26,7 @@ test.each<[string, string, boolean]>([
   ['postgres', 'CREATE TABLE a (b int, LIKE goods)', true],
   ['postgres', 'ALTER TABLE IF EXISTS goods DROP a', true],
   ['postgres', 'SELECT * FROM goods(1)', false],
+  ['postgres', 'DECLARE goods int := 1', false],
   ['postgres', 'SELECT * FROM public.goods', false],
   ['postgres', 'SELECT * FROM pg_temp.goods', true],
   ['mysql', 'SELECT * FROM shop.goods', true],

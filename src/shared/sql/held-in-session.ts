@@ -177,11 +177,11 @@ function namesByText(called: string, sql: string): boolean {
 }
 
 /**
- * Whether statements that don't name it need it too: nobody can tell for which of them a lock was taken, or which a
- * trigger follows.
+ * Whether statements that don't name it need it too: nobody can tell for which of them a lock was taken, which a
+ * trigger follows, or which come to random() by a default.
  */
 export function isHeldForAll(name: string): boolean {
-  return /^(?:lock|trigger) /.test(name) || name.endsWith(` ${EVERYTHING}`)
+  return /^(?:lock |trigger |macro random$)/.test(name) || name.endsWith(` ${EVERYTHING}`)
 }
 
 const TEMPORARY = '(?:local |global )?temp(?:orary)? '

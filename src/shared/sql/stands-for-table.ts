@@ -41,9 +41,9 @@ const WITH_QUERY =
   /(\bwith (?:recursive )?|, ?)([^\s,()]+) (?:\([^()]*\) ?)?as (?:(?:not )?materialized )?\(/g
 // IS DISTINCT FROM price, extract(year FROM born)
 const NO_FROM = /\bdistinct from $|\b(?:extract|substring|trim|overlay) ?\([^()]* from $/
-// CREATE INDEX price ON …, ADD CONSTRAINT price
+// CREATE INDEX price ON …, ADD CONSTRAINT price, DECLARE price int
 const NAMES_OTHERS =
-  /\b(?:index|trigger|constraint|column|function|procedure|macro|type|domain|schema|policy|rule|role|user|savepoint|rename to)(?: concurrently)?(?: if (?:not )?exists)? $/
+  /\b(?:declare|index|trigger|constraint|column|function|procedure|macro|type|domain|schema|policy|rule|role|user|savepoint|rename to)(?: concurrently)?(?: if (?:not )?exists)? $/
 const MAKES = /^create (?:[a-z]+ )*(?:table|view|sequence) (?:if not exists )?$/
 const MODIFIERS = 'only|lateral|table|like|ignore|low_priority|quick|temp|temporary'
 const ALIAS = new RegExp(

@@ -81,6 +81,12 @@ const HARMLESS = new Set(
     'jsonb_typeof json_object_keys jsonb_object_keys jsonb_set jsonb_pretty jsonb_path_query json_object',
     'json_array json_unquote json_valid json_contains json_length json_keys json_value json_query',
     'to_tsvector to_tsquery plainto_tsquery websearch_to_tsquery ts_rank ts_headline similarity',
+    'phraseto_tsquery ts_rank_cd word_similarity strict_word_similarity unaccent soundex levenshtein',
+    'metaphone dmetaphone hashtext hashtextextended digest hmac hstore parse_ident num_nulls num_nonnulls',
+    'convert_from convert_to to_ascii string_to_table array_replace array_positions xpath xpath_exists',
+    'json_object_field json_object_field_text jsonb_object jsonb_exists jsonb_insert jsonb_delete_path',
+    'jsonb_path_exists jsonb_path_match jsonb_path_query_array jsonb_path_query_first jsonb_strip_nulls',
+    'json_to_record json_to_recordset jsonb_to_record jsonb_to_recordset json_strip_nulls',
     // what the server says about itself and its objects
     'version current_database current_schema current_schemas current_user session_user user database schema',
     'current_setting pg_backend_pid connection_id pg_get_viewdef pg_get_indexdef pg_get_constraintdef',

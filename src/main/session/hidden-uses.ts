@@ -289,12 +289,19 @@ export async function runnersOfNames(
 ): Promise<ReadonlyMap<string, readonly string[]>> {
   if (tables.length === 0) return new Map()
   const rows = await askAgain(
-    `SELECT DISTINCT pg_catalog.lower(relname::text), 'table' FROM pg_catalog.pg_class
+    `WITH functions AS (
+       SELECT pg_catalog.lower(proname::text) AS name, prosrc FROM pg_catalog.pg_proc
+       WHERE pronamespace <> '11' AND EXISTS (
+         SELECT FROM pg_catalog.pg_type AS types WHERE types.oid = ANY (proargtypes)
+         AND (typcategory NOT IN ('B', 'D', 'N', 'T') OR typname ~ '^(oid|reg)'))),
+     runners AS (SELECT * FROM functions WHERE prosrc ~* '\\m(execute\\M|spi_)')
+     SELECT DISTINCT pg_catalog.lower(relname::text), 'table' FROM pg_catalog.pg_class
      WHERE relpersistence <> 't' AND pg_catalog.lower(relname::text) IN (${placesOf(tables)})
-     UNION ALL SELECT DISTINCT pg_catalog.lower(proname::text), 'routine' FROM pg_catalog.pg_proc
-     WHERE pronamespace <> '11' AND prosrc ~* '\\m(execute\\M|spi_)' AND EXISTS (
-       SELECT FROM pg_catalog.pg_type AS types WHERE types.oid = ANY (proargtypes)
-       AND (typcategory NOT IN ('B', 'D', 'N', 'T') OR typname ~ '^(oid|reg)'))`,
+     UNION ALL SELECT DISTINCT name, 'routine' FROM runners
+     UNION ALL SELECT DISTINCT name, 'routine' FROM functions WHERE prosrc ~* (
+       SELECT '\\m(' || pg_catalog.string_agg(name, '|') || ')\\s*\\(' FROM (
+         SELECT name FROM runners WHERE name ~ '^\\w+$'
+         ORDER BY pg_catalog.length(prosrc) LIMIT ${MOST_WRAPPED}) AS shortest)`,
     tables,
     ask,
   )
@@ -304,6 +311,7 @@ export async function runnersOfNames(
   return new Map(named('table').map((table) => [table, runners]))
 }
 
+const MOST_WRAPPED = 40 // of the shortest, which others use to run whatever they make
 const BLOCK = 'do'
 
 /** Returns which of these `runners` a statement gives a name that it computes: SELECT clear_out(relname) FROM pg_class. */

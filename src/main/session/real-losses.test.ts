@@ -269,6 +269,7 @@ test('a lost temporary table is missed by what reads it through a function or a 
       CREATE TEMP TABLE parts (id int); RETURN (SELECT count(*) FROM parts); END $$`,
     `CREATE FUNCTION empties(which text) RETURNS void LANGUAGE plpgsql AS
       $$ BEGIN EXECUTE format('DELETE FROM %I', which); END $$`,
+    'CREATE FUNCTION clears(which text) RETURNS void LANGUAGE sql AS $$ SELECT empties(which) $$',
     'CREATE TABLE counted (id int, total bigint DEFAULT total())',
     'CREATE VIEW totals AS SELECT total()',
     `CREATE FUNCTION bound() RETURNS bigint LANGUAGE sql BEGIN ATOMIC
@@ -301,6 +302,7 @@ test('a lost temporary table is missed by what reads it through a function or a 
   // A name that is computed may be that of the lost one, so the user has to read so once.
   for (const sql of [
     `SELECT empties(relname) FROM pg_class WHERE relname = 'kept'`,
+    `SELECT clears(relname) FROM pg_class WHERE relname = 'kept'`,
     `DO $$ DECLARE one text; BEGIN FOR one IN SELECT relname FROM pg_class WHERE relname = 'kept'
       LOOP EXECUTE 'DELETE FROM ' || one; END LOOP; END $$`,
   ]) {

@@ -13,11 +13,17 @@ export function textsHandedOver(sql: string, engine: ConnectionEngine): string[]
   let last = ''
   for (const [token] of sql.matchAll(TOKENS)) {
     if (token === '(') {
-      const mayRunTexts = isName(last) && !NAMES_TABLE.test(before) && !isHarmlessFunction(last)
+      const mayRunTexts =
+        isName(last) &&
+        !NAMES_TABLE.test(before) &&
+        !RUNS_NOTHING.test(last) &&
+        !isHarmlessFunction(last)
       isHandedOver.push(mayRunTexts || isHandedOver.at(-1) === true)
     } else if (token === ')') isHandedOver.pop()
     else if (token.startsWith("'") && isHandedOver.at(-1)) {
-      found.push(token.slice(1, -1).replaceAll("''", "'"))
+      const text = token.slice(1, -1).replaceAll("''", "'")
+      // Of words that are no statement, the first may be a name: 'goods', 'goods g, parts'.
+      found.push(BEFORE_TABLE.test(text) ? text : text.replace(FIRST_WORDS, '$1'))
     }
     if (/^(?:--|\/\*)/.test(token)) continue
     before = last
@@ -28,7 +34,13 @@ export function textsHandedOver(sql: string, engine: ConnectionEngine): string[]
 
 const TOKENS = /--.*|\/\*[^]*?\*\/|'(?:[^']|'')*'|"[^"]*"|[\w$.\u0080-\uffff]+|\S/g
 const NAMES_TABLE = /^(?:table|exists|into)$/i
-const NO_FUNCTION = /^(?:check|conflict|elsif|key|return|returning|unique|while)$/i
+const NO_FUNCTION =
+  /^(?:check|conflict|default|elsif|enum|key|options|return|returning|to|unique|while)$/i
+// These change something, but not by a statement.
+const RUNS_NOTHING = /^(?:pg_catalog\.)?(?:pg_notify|set_config|pg_(?:try_)?advisory_\w+)$/i
+const BEFORE_TABLE =
+  /\b(?:analyze|cluster|copy|from|into|join|lock|on|only|references|sequence|table|truncate|update|using|vacuum|view)\b/i
+const FIRST_WORDS = /((?:^|,)\s*(?:"[^"]*"|[^\s,"])+)[^,]*/g
 
 function isName(token: string): boolean {
   return /^["\w$.\u0080-\uffff]/.test(token) && !NO_FUNCTION.test(token)

@@ -113,7 +113,7 @@ function heldInMysql(skeleton: string): Held[] {
 
 /** Whether a statement uses by its name what another one has left in the session. `database`: the one in use. */
 export function usesHeld(name: string, sql: string, engine: string, database?: string): boolean {
-  const skeleton = skeletonOf(sql, engine)
+  const skeleton = skeletonOf(sql, engine).replace(COMMENTS_ON_COLUMN, 'comment on table $1')
   const kind = name.split(' ', 1)[0]!
   const [called, madeIn] =
     engine === 'mysql' && kind === 'table'
@@ -217,11 +217,14 @@ const DROPS_TEMPORARY = /^drop (?:temporary|(?:table|sequence|view) (?:if exists
 const RENAMES = new RegExp(
   `^(?:alter (?:table|view|sequence) (?:if exists )?(?:only )?(${NAME}) rename(?: to| as)?|rename table (?:if exists )?(${NAME}) to) (${NAME})$`,
 )
+const COMMENTS_ON_COLUMN = new RegExp(
+  `^comment on column (${PART}(?:\\.${PART})?)\\.${PART}(?= is )`,
+)
 const CALLS_FUNCTION = /(?:\b(?:from|join|lateral|call)|,) $/ // FROM goods(1)
 const USES_SEQUENCE = /\b(?:(?:nextval|lastval|setval) ?\( ?|(?:next|previous) value for )$/
 const TEXT = "'([^']*)'"
 const NAMED_BY_TEXT = new RegExp(
-  `\\b(?:nextval|currval|setval|to_regclass|pg_\\w+)\\s*\\(\\s*${TEXT}|\\bregclass\\s*${TEXT}|${TEXT}(?:::text)?(?:::|\\s+as\\s+)(?:pg_catalog\\.)?regclass\\b`,
+  `\\b(?:nextval|currval|setval|to_regclass|pg_(?!notify\\b)\\w+)\\s*\\(\\s*${TEXT}|\\bregclass\\s*${TEXT}|${TEXT}(?:::text)?(?:::|\\s+as\\s+)(?:pg_catalog\\.)?regclass\\b`,
   'gi',
 )
 // From then on random() gives the numbers of this session alone.

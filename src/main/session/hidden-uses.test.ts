@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { comesToHeld, givenComputedNames } from './hidden-uses'
+import { comesToHeld, givenComputedNames, mayMeanSequence } from './hidden-uses'
 
 test.each([
   [`SELECT clear_out('goods')`, true],
@@ -27,4 +27,11 @@ test.each([
   [`DO $$ BEGIN EXECUTE format('DELETE FROM %I WHERE id = $1', 'log') USING n; END $$`, []],
 ])('what is given a computed name: %s', (sql, given) => {
   expect(givenComputedNames(sql, ['wipe', 'do'])).toEqual(given)
+})
+
+test('the numbers of a lost temporary table are not taken from another one', () => {
+  const set = `SELECT setval('goods_id_seq', 1)`
+  expect(mayMeanSequence('CREATE TEMP TABLE goods (id serial)', set)).toBe(true)
+  expect(mayMeanSequence('CREATE TEMP TABLE goods (id int)', set)).toBe(false)
+  expect(mayMeanSequence('CREATE TEMP TABLE parts (id serial)', set)).toBe(false)
 })

@@ -272,8 +272,18 @@ export function comesToHeld(
 
 /** Whether a statement or a routine computes the name of a sequence, so that the one that was `made` may be meant. */
 export function mayMeanSequence(made: string, sql: string): boolean {
+  const [, table] = MAKES_TABLE.exec(made) ?? []
+  const isNumbered = table !== undefined && NUMBERS_ROWS.test(made)
+  if (isNumbered && sql.toLowerCase().includes(`'${table.toLowerCase()}_`)) {
+    return NAMES_SEQUENCE.test(sql)
+  }
   return MAKES_SEQUENCE.test(made) && COMPUTES_SEQUENCE.test(sql)
 }
+
+// A column that numbers the rows brings a sequence: goods_id_seq.
+const MAKES_TABLE = /\btemp(?:orary)?\s+table\s+(?:if\s+not\s+exists\s+)?"?([\w$]+)/i
+const NUMBERS_ROWS = /\b(?:big|small)?serial\b|\bidentity\b|\bincluding\s+all\b/i
+const NAMES_SEQUENCE = /\b(?:nextval|setval)\s*\(\s*'\w+_seq'/i
 
 const MAKES_SEQUENCE = /\bcreate\s[\w\s]*\bsequence\b/i
 const COMPUTES_SEQUENCE =
@@ -317,9 +327,11 @@ const BLOCK = 'do'
 /** Returns which of these `runners` a statement gives a name that it computes: SELECT clear_out(relname) FROM pg_class. */
 export function givenComputedNames(sql: string, runners: readonly string[]): string[] {
   if (runners.length === 0) return []
+  const known = new Set(runners)
+  const mayCall = [...sql.matchAll(CALLED)].some(([, name]) => known.has(name!.toLowerCase()))
+  if (!mayCall && !/\bexecute\b/i.test(sql)) return [] // quickly, as it may be a long INSERT
   const body = bodyOfBlock(sql)
   const skeleton = runSkeletonWithNames(body ?? sql, 'postgres')
-  const known = new Set(runners)
   const given = [...skeleton.matchAll(CALLED)]
     .filter(
       ({ 0: call, 1: name, index }) =>
@@ -329,7 +341,7 @@ export function givenComputedNames(sql: string, runners: readonly string[]): str
   return body !== undefined && RUNS_COMPUTED.test(skeleton) ? [...given, BLOCK] : given
 }
 
-const CALLED = /(?<![\w$\u0080-\uffff])([\w$\u0080-\uffff]+)"? ?\(/g
+const CALLED = /(?<![\w$\u0080-\uffff])([\w$\u0080-\uffff]+)"?[ \t\r\n]*\(/g
 const GIVEN_VALUES =
   /^ ?(?:(?:\w+ ?(?:=>|:=) ?)?(?:e?''|-?[\d.]+|null|true|false)(?: ?:: ?[\w.]+)? ?(?:, ?|(?=\))))*\)/
 const RUNS_COMPUTED =

@@ -6,6 +6,7 @@ test.each([
   [`SELECT clear_out('parts, goods')`, true],
   [`SELECT clear_out('"goods" WHERE id > 5')`, true],
   [`SELECT * FROM crosstab('SELECT a, b, c FROM goods ORDER BY 1') AS t(a int)`, true],
+  ['DELETE FROM U&"g\\006fods"', true],
   [`SELECT add_note('We sold all goods')`, false],
   [`SELECT pg_advisory_lock(hashtext('goods')), pg_notify('goods', 'goods')`, false],
   [`SELECT soundex(name) = soundex('goods'), data @> hstore('kind', 'goods') FROM log`, false],

@@ -253,10 +253,11 @@ const RUNS_TEXTS = /\b(?:execute|prepare)\b/
 /** Whether a statement of the user's own uses what the session held, be it in a block or by the text of a name. */
 export function comesToHeld(
   name: string,
-  sql: string,
+  written: string,
   engine: ConnectionEngine,
   database: string | undefined,
 ): boolean {
+  const sql = engine === 'postgres' ? written.replace(ESCAPED_NAME, unescapedName) : written
   const held = name.slice(HELD.length)
   const called = held.replace(/^\w+ (?:.*\.)?/s, '')
   if (!sql.toLowerCase().includes(called)) return false // a long INSERT is not read for each table
@@ -268,6 +269,18 @@ export function comesToHeld(
   return [sql, ...textsHandedOver(sql, engine)].some((text) =>
     usesHeld(held, text, engine, database),
   )
+}
+
+const ESCAPED_NAME = /\bu&"[^"]+"/gi
+
+/** U&"caf\00e9" is "café". */
+function unescapedName(escaped: string): string {
+  return escaped
+    .slice(2)
+    .replace(/\\(?:\+([\da-f]{6})|([\da-f]{4}))/gi, (found, long?: string, short?: string) => {
+      const code = parseInt((long ?? short)!, 16)
+      return code > 0x10_ff_ff ? found : String.fromCodePoint(code)
+    })
 }
 
 /** Whether a statement or a routine computes the name of a sequence, so that the one that was `made` may be meant. */

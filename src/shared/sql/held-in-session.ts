@@ -146,9 +146,11 @@ export function usesHeld(name: string, sql: string, engine: string, database?: s
     const names = chain.split('.').map(plain)
     if (names.at(-1) !== called) return false
     const isFunction = /^ ?\(/.test(skeleton.slice(index + chain.length, index + chain.length + 2))
-    if (isFunction && CALLS_FUNCTION.test(skeleton.slice(0, index))) return false
-    const isTable = standsForTable(called, index, skeleton)
-    if (!isTable && !USES_SEQUENCE.test(skeleton.slice(0, index))) return false
+    const before = skeleton.slice(0, index)
+    if (isFunction && CALLS_FUNCTION.test(before)) return false
+    const isTable =
+      standsForTable(called, index, skeleton) || (engine === 'sqlite' && SEARCHES.test(before))
+    if (!isTable && !USES_SEQUENCE.test(before)) return false
     // MySQL finds the temporary table also where the database is named, others only without a schema of its own.
     if (engine === 'mysql') return isThere(names.at(-2))
     return names.length === 1 || /^(?:pg_)?temp$/.test(names[0]!)
@@ -221,6 +223,7 @@ const COMMENTS_ON_COLUMN = new RegExp(
   `^comment on column (${PART}(?:\\.${PART})?)\\.${PART}(?= is )`,
 )
 const CALLS_FUNCTION = /(?:\b(?:from|join|lateral|call)|,) $/ // FROM goods(1)
+const SEARCHES = /\bin $/ // WHERE id IN goods
 const USES_SEQUENCE = /\b(?:(?:nextval|lastval|setval) ?\( ?|(?:next|previous) value for )$/
 const TEXT = "'([^']*)'"
 const NAMED_BY_TEXT = new RegExp(

@@ -584,7 +584,7 @@ describe('MariaDB', () => {
 test('SQLite: a process that ended takes nothing with it unnoticed', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'ketrel-sqlite-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
-  for (const name of ['main.db', 'other.db']) writeFileSync(join(folder, name), '')
+  for (const name of ['main.db', 'other.db', 'third.db']) writeFileSync(join(folder, name), '')
   const config = { ...mysqlConfig(join(folder, 'main.db')), engine: 'sqlite' } as const
   await session.serializeSessionChange(() => session.establishSession(config))
   const endProcess = async () => {
@@ -606,6 +606,9 @@ test('SQLite: a process that ended takes nothing with it unnoticed', async () =>
     'INSERT INTO child VALUES (41)',
     'PRAGMA foreign_keys = OFF',
     `ATTACH '${join(folder, 'other.db')}' AS other`,
+    `ATTACH '${join(folder, 'third.db')}' AS 'the third'`,
+    `ATTACH '${join(folder, 'third.db')}' AS 'the fourth'`,
+    'DETACH "the fourth"',
     'CREATE TEMP TABLE parent AS SELECT 7 AS id',
     'BEGIN',
     'DROP TABLE parent',
@@ -629,6 +632,7 @@ test('SQLite: a process that ended takes nothing with it unnoticed', async () =>
   await expect(run('SELECT page FROM visits')).resolves.toEqual([[1]])
   await run('DROP TABLE main.parent') // would delete the child with foreign keys
   await run('CREATE TABLE other.parent (id)')
+  await run('CREATE TABLE "the third".parent (id)')
   await expect(run('SELECT parent FROM child')).resolves.toEqual([[41]])
   await run(`ATTACH ':memory:' AS scratch`)
   await run('CREATE TABLE scratch.kept (id)')

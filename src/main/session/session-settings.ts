@@ -495,10 +495,14 @@ function settingOf(
     return setting(skeleton, isPlain && !/\bglobal\b|\bpersist/.test(skeleton))
   }
   if (engine === 'sqlite') {
-    const [, database] = /^attach .* as (\S+)$/.exec(skeleton) ?? []
-    if (database !== undefined) return setting(`attached ${database}`, !ATTACHES_MEMORY.test(sql))
-    const [, detached] = /^detach (?:database )?(\S+)$/.exec(skeleton) ?? []
-    if (detached !== undefined) return { ...setting(`attached ${detached}`), isReleased: true }
+    const [verb] = /^(?:attach|detach)\b/.exec(skeleton) ?? []
+    if (verb !== undefined) {
+      // A text may be its name, which a skeleton hides.
+      const [database = sql] = LAST_NAME.exec(sql.trim()) ?? []
+      const name = encodeURIComponent(database.replace(/["'`[\];]/g, '').toLowerCase())
+      const attached = setting(`attached ${name}`, !ATTACHES_MEMORY.test(sql))
+      return verb === 'detach' ? { ...attached, isReleased: true } : attached
+    }
     const pragma = changesConnection(sql, txnState === 'active')
     return pragma === undefined ? undefined : setting(`pragma ${pragma}`)
   }
@@ -552,6 +556,7 @@ function repeated({ sql, params }: SessionSetting['request']): SessionSetting['r
   return { kind: 'query', sql, params, internal: true }
 }
 
+const LAST_NAME = /(?:"[^"]*"|'[^']*'|`[^`]*`|\[[^\]]*\]|[^\s"'`\]]+)\s*;?$/
 const ATTACHES_MEMORY = /^\s*attach\s+(?:database\s+)?(?:''|':memory:'|'file:[^']*\bmode=memory)/i // and empty again
 // A statement that is made from a text, now or with the next EXECUTE.
 const RUNS_TEXT = /^\s*(?:prepare\s+\S+\s+from|execute\s+immediate)\s+'((?:[^']|'')*)'/i

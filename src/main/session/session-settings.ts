@@ -498,7 +498,7 @@ function settingOf(
     const [verb] = /^(?:attach|detach)\b/.exec(skeleton) ?? []
     if (verb !== undefined) {
       // A text may be its name, which a skeleton hides.
-      const [database = sql] = LAST_NAME.exec(sql.trim()) ?? []
+      const [, database = sql] = LAST_NAME.exec(sql.trim()) ?? []
       const name = encodeURIComponent(database.replace(/["'`[\];]/g, '').toLowerCase())
       const attached = setting(`attached ${name}`, !ATTACHES_MEMORY.test(sql))
       return verb === 'detach' ? { ...attached, isReleased: true } : attached
@@ -556,7 +556,8 @@ function repeated({ sql, params }: SessionSetting['request']): SessionSetting['r
   return { kind: 'query', sql, params, internal: true }
 }
 
-const LAST_NAME = /(?:"[^"]*"|'[^']*'|`[^`]*`|\[[^\]]*\]|[^\s"'`\]]+)\s*;?$/
+const LAST_NAME =
+  /\b(?:as|database|detach)\s+("[^"]*"|'[^']*'|`[^`]*`|\[[^\]]*\]|[^\s"'`[;]+)\s*;?$/i
 const ATTACHES_MEMORY = /^\s*attach\s+(?:database\s+)?(?:''|':memory:'|'file:[^']*\bmode=memory)/i // and empty again
 // A statement that is made from a text, now or with the next EXECUTE.
 const RUNS_TEXT = /^\s*(?:prepare\s+\S+\s+from|execute\s+immediate)\s+'((?:[^']|'')*)'/i

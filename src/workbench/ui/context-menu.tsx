@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react'
+import { useLayoutEffect, useState, type ReactNode } from 'react'
 import { MenuContent } from './menu-content'
 import { Popover, PopoverAnchor } from './popover'
 
@@ -38,15 +38,26 @@ export function ContextMenu({ at, onClose, label, children }: ContextMenuProps) 
           const { activeElement } = document
           if (activeElement !== document.body) setOpener(activeElement)
         }}
-        onCloseAutoFocus={(event) => {
-          event.preventDefault()
-          // Unless a click or a dialog has taken the focus meanwhile.
-          const free = document.activeElement === document.body
-          if (free && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
-        }}
+        onCloseAutoFocus={(event) => event.preventDefault()} // it would come a moment too late
       >
+        <FocusReturn to={opener} />
         {at ? children : shown}
       </MenuContent>
     </Popover>
   )
+}
+
+/**
+ * Gives the focus back as soon as the menu has gone, unless a click or a dialog has taken it meanwhile. A dialog that
+ * opens a moment later then knows where it came from.
+ */
+function FocusReturn({ to }: { to: Element | null }) {
+  useLayoutEffect(() => {
+    if (!(to instanceof HTMLElement)) return
+    return () =>
+      queueMicrotask(() => {
+        if (document.activeElement === document.body) to.focus({ preventScroll: true })
+      })
+  }, [to])
+  return null
 }

@@ -191,9 +191,12 @@ async function readColumns(
        WHERE o.oprname = '=' AND o.oprright = o.oprleft AND o.oprowner = t.typowner
          AND t.typtype = 'b' AND n.nspname <> 'pg_catalog'
        UNION SELECT d.oid, o.schema FROM pg_type d JOIN own_operators o ON o.type = d.typbasetype
-     ), row_types (type) AS (
-       SELECT oid FROM pg_type WHERE typtype = 'c'
-       UNION SELECT t.oid FROM pg_type t JOIN row_types r ON r.type = t.typbasetype OR r.type = t.typelem
+     ), made_of (type, part) AS ( -- the types of columns, with those that their values are made of
+       SELECT DISTINCT atttypid, atttypid FROM pg_attribute WHERE attnum > 0
+       UNION SELECT m.type, inner_type FROM made_of m JOIN pg_type t ON t.oid = m.part
+       CROSS JOIN unnest(ARRAY[t.typbasetype, t.typelem]) AS inner_type WHERE inner_type <> 0
+     ), row_types (type) AS ( -- only those that columns have: each table has a type of its own
+       SELECT DISTINCT m.type FROM made_of m JOIN pg_type t ON t.oid = m.part WHERE t.typtype = 'c'
      )
      SELECT n.nspname, c.relname, a.attname, format_type(a.atttypid, a.atttypmod), a.attnum,
        array_position(k.conkey, a.attnum), NOT a.attnotnull, a.atthasdef OR a.attidentity <> '',

@@ -23,3 +23,24 @@ test('a named change is cancelled when its turn comes, and not the one before it
   expect(cancels()).toBe(1)
   vi.useRealTimers()
 })
+
+test('a commit that is still being prepared is cancelled once it is sent', async () => {
+  const { session, bridge } = await openSessionStore({ 'query.cancel': () => 'sent' })
+  const { sendForTab } = await import('./primary-requests')
+  const { cancelUnseenWrite } = await import('./cancel-unseen-write')
+  const cancels = () => bridge.calls.filter(({ name }) => name === 'query.cancel').length
+  await session.getState().connectSaved('a')
+  session.setState({
+    pendingEditsBusy: true,
+    pendingEditsError: { message: '', editIds: [], tabId: '' },
+  })
+
+  const cancelling = cancelUnseenWrite(session.getState)
+  expect(cancels()).toBe(0)
+  let end = () => {}
+  void sendForTab(session.getState, 'tab', () => new Promise<void>((done) => (end = done)), 'write')
+  await vi.waitFor(() => expect(cancels()).toBe(1))
+  end()
+  session.setState({ pendingEditsBusy: false })
+  await cancelling
+})

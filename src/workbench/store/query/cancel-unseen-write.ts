@@ -21,7 +21,11 @@ export const SAVED_ANYWAY =
 
 /** A button that stands for one change names its `sender`, or it would stop the change that was sent before. */
 export async function cancelUnseenWrite(get: SessionGet, sender?: string): Promise<void> {
-  const write = unseenWrite(get(), sender)
+  let write = unseenWrite(get(), sender)
+  // A commit is shown as running while its edits are still written into the crash journal.
+  for (; !write && sender === undefined && get().pendingEditsBusy; await pause()) {
+    write = unseenWrite(get())
+  }
   if (!write) return
   const isCommit = sender === undefined && write.work === 'write' && get().pendingEditsBusy
   await cancelWhenItsTurnComes(get, write)

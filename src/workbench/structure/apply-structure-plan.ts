@@ -5,7 +5,7 @@ import type { OpenedConnection } from '../store/connection-slice'
 import { errorText } from '../../shared/errors/error-text'
 import { mayHaveCommitted } from '../../shared/errors/may-have-committed'
 import { ipc } from '../base/ipc'
-import { executingTabId, sendForTab } from '../store/query/primary-requests'
+import { sendForTab } from '../store/query/primary-requests'
 import { useSession } from '../store/use-session'
 import { formatPlan, type StructurePlan } from './ddl/structure-plan'
 import { refusalElsewhere } from './refusal-elsewhere'
@@ -111,12 +111,6 @@ export async function askOutcome(
     }
   }
   return unknown
-}
-
-/** Stops what `sender` runs, which may wait for a lock as long as another session holds it. */
-export function cancelStructurePlan(sender: string): void {
-  if (executingTabId(useSession.getState) !== sender) return
-  ipc.query.cancel().catch((error: unknown) => console.error('[ketrel] cancel failed', error))
 }
 
 function failed(message: string) {

@@ -2,7 +2,8 @@
 
 import { useState } from 'react'
 import { useSession } from '../store/use-session'
-import { applyStructurePlan, cancelStructurePlan } from './apply-structure-plan'
+import { cancelUnseenWrite } from '../store/query/cancel-unseen-write'
+import { applyStructurePlan } from './apply-structure-plan'
 
 export interface NewRelation {
   readonly what: 'table' | 'view'
@@ -35,7 +36,7 @@ export function useCreation(onDone: () => void) {
 
   /** Closes the dialog. While the server is at work, stops only that, so that its answer is still shown. */
   function cancel(): void {
-    if (isBusy) cancelStructurePlan(SENDER)
+    if (isBusy) void cancelUnseenWrite(useSession.getState, SENDER)
     else onDone()
   }
 

@@ -42,7 +42,7 @@ async function changeSince(
   before: LoadedStructure | undefined,
 ): Promise<string | undefined> {
   // Sent like the change itself, so that it can be cancelled: it waits for the same locks.
-  const now = await sendForTab(useSession.getState, table.id, () => readHere(table))
+  const now = await sendForTab(useSession.getState, table.id, () => readHere(table), 'write')
   if (now?.state === 'failed') return now.message
   if (!now || JSON.stringify(now) === JSON.stringify(before)) return undefined
   patchStructureTab(table.id, { loaded: now })

@@ -5,7 +5,8 @@ import { useShownError } from '../../store/presentation/use-shown-error'
 import { Button } from '../../ui/button'
 import { FieldError } from '../../ui/field-error'
 import { SqlText } from '../inputs/sql-text'
-import { cancelStructurePlan } from '../apply-structure-plan'
+import { cancelUnseenWrite } from '../../store/query/cancel-unseen-write'
+import { useSession } from '../../store/use-session'
 import { applyEdits, checkOutcome } from './apply-edits'
 import type { EditPlan } from './plan-of-edits'
 import { discardStructureEdits } from './stage-edits'
@@ -59,7 +60,9 @@ export function StagedPanel({
           type="button"
           className="ml-auto"
           onClick={() =>
-            isRunning ? cancelStructurePlan(table.id) : discardStructureEdits(table.id)
+            isRunning
+              ? void cancelUnseenWrite(useSession.getState, table.id)
+              : discardStructureEdits(table.id)
           }
         >
           {isRunning ? 'Cancel' : 'Discard'}

@@ -96,7 +96,7 @@ test('sorts by a column, and a frequent value becomes a filter', async () => {
   const { page } = app
   await hits().getByRole('button', { name: 'msg' }).click()
   await hits().getByRole('button', { name: 'msg, sorted ascending' }).waitFor()
-  expect(sent(/_search/).sort[0]).toEqual({ 'msg.raw': { order: 'asc' } })
+  await expect.poll(() => sent(/_search/).sort[0]).toEqual({ 'msg.raw': { order: 'asc' } })
 
   const level = page.getByRole('treeitem', { name: 'level', exact: true })
   await level.getByRole('button', { name: 'Expand' }).click()

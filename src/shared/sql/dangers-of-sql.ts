@@ -24,6 +24,7 @@ export const DANGER_WORDS = {
   dropOther: 'Whatever still uses what is dropped will fail.',
   rename: 'Whatever still uses the old name will fail.',
   delete: 'Rows are deleted.',
+  deleteAll: 'Every row is deleted, as the DELETE has no WHERE of its own.',
   truncate: 'All rows of a table are deleted.',
   updateAll: 'Every row is changed, as the UPDATE has no WHERE of its own.',
   overwrite: 'Rows that have the same key may be overwritten.',
@@ -47,7 +48,7 @@ function dangersOfSkeleton(skeleton: string): Danger[] {
     case 'drop':
       return [DROPPED.find(([words]) => words.test(skeleton))?.[1] ?? 'dropOther']
     case 'delete':
-      return ['delete']
+      return [CHOOSES_ROWS.test(outsideParentheses(skeleton)) ? 'delete' : 'deleteAll']
     case 'truncate':
       return ['truncate']
     case 'update':
@@ -56,6 +57,9 @@ function dangersOfSkeleton(skeleton: string): Danger[] {
       return ['other']
   }
 }
+
+/** What keeps a DELETE from taking every row. */
+const CHOOSES_ROWS = /\b(?:where|limit|join|using)\b/
 
 const DROPPED: readonly (readonly [RegExp, Danger])[] = [
   [/^drop (?:temporary )?table\b/, 'dropTable'],

@@ -227,7 +227,7 @@ describe.each(Object.entries(engines))('%s', (name, { types, bytes, open }) => {
       await press('Control+.')
       await page
         .getByRole('alert')
-        .filter({ hasText: /canceling statement.*Nothing was changed/ })
+        .filter({ hasText: /Cancelled. Nothing was changed/ })
         .waitFor()
       await page.getByText('Data', { exact: true }).click()
       await cell(1, 'name').waitFor()

@@ -185,7 +185,7 @@ test('when it is cancelled or the worker dies on the way, the user reads how muc
   await expect.poll(() => onServer(waiting)).toHaveLength(1)
   await app.pressKeys('ctrl+period')
   await editor()
-    .getByText(/user request.*1 of 2 statements were applied/)
+    .getByText(/Cancelled.*1 of 2 statements were applied/)
     .waitFor()
   await editor().getByLabel('Connections').fill('4')
   await button('Apply').click()

@@ -181,7 +181,7 @@ test('a change that waits for a locked table can be cancelled, and stays staged'
     .poll(() => sql(`SELECT FROM pg_locks WHERE relation = 'customers'::regclass AND NOT granted`))
     .not.toEqual([])
   await button('Cancel').click()
-  await page.getByRole('alert').getByText('canceling statement due to user request').waitFor()
+  await page.getByRole('alert').getByText('Cancelled. Nothing was changed.').waitFor()
   await page.getByText('1 staged change', { exact: true }).waitFor()
   await sql(`SELECT pg_terminate_backend(pid) ${holder}`)
   await locked

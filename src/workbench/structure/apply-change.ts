@@ -5,7 +5,7 @@ import { lossOf } from '../../shared/errors/loss'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { createTableTab } from '../store/tabs/workbench-tab'
 import { ipc } from '../base/ipc'
-import { sendForTab } from '../store/query/primary-requests'
+import { sendForTab, whyUnchanged } from '../store/query/primary-requests'
 import { pendingChangesRefusal } from '../store/safe-mode/pending-changes-refusal'
 import { useSession } from '../store/use-session'
 
@@ -24,7 +24,7 @@ export async function applyChange(tabId: string, sql: string): Promise<boolean> 
   const { txnState } = await sent.catch((error: unknown) => {
     if (lossOf(error)) throw error
     const reason = errorText(error).replace(/\.$/, '')
-    throw new Error(`${reason}. Nothing was changed.`, { cause: error })
+    throw new Error(whyUnchanged(tabId, `${reason}. Nothing was changed.`), { cause: error })
   })
   const isSameSession = useSession.getState().activeConfig === activeConfig
   if (txnState && isSameSession) useSession.setState({ txnState })

@@ -5,7 +5,7 @@ import type { OpenedConnection } from '../store/connection-slice'
 import { errorText } from '../../shared/errors/error-text'
 import { mayHaveCommitted } from '../../shared/errors/may-have-committed'
 import { ipc } from '../base/ipc'
-import { sendForTab } from '../store/query/primary-requests'
+import { sendForTab, wasCancelled, whyUnchanged } from '../store/query/primary-requests'
 import { useSession } from '../store/use-session'
 import { formatPlan, type StructurePlan } from './ddl/structure-plan'
 import { refusalElsewhere } from './refusal-elsewhere'
@@ -77,6 +77,7 @@ export async function applyStructurePlan(
     if (mayBeCommitted) {
       return await askOutcome(plan, connection, { state: 'unknown', message, transactionId })
     }
+    if (executed === 0 && wasCancelled(sender)) return failed(whyUnchanged(sender, message))
     return { ...failed(message), executed, ...(statement && { statement }) }
   } catch (error) {
     const message = errorText(error)

@@ -6,7 +6,7 @@ import { lossOf } from '../../../shared/errors/loss'
 import { counted } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
 import { cancelUnseenWrite } from '../../store/query/cancel-unseen-write'
-import { sendForTab } from '../../store/query/primary-requests'
+import { sendForTab, wasCancelled } from '../../store/query/primary-requests'
 import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
 import { useWorkbench } from '../../store/use-workbench'
@@ -179,8 +179,8 @@ export function useRolesEditor() {
       tell({ failed: doubt !== '', text })
       show(kept ? draftOf(kept) : null, kept?.name ?? null)
     } catch (error) {
-      const message = errorText(error)
       const loss = lossOf(error)
+      const message = wasCancelled(SENDER) && !loss ? 'Cancelled.' : errorText(error)
       const isLost = loss !== undefined // the open transaction is lost as well
       if (wasOpen && !isLost && openDatabase() === database) {
         useSession.setState({ txnState: 'error' })

@@ -81,6 +81,11 @@ export function wasCancelled(tabId: string): boolean {
   return cancelled.has(tabId)
 }
 
+/** Returns why a sender's change was not made. What the server says about a cancel would read like a fault. */
+export function whyUnchanged(tabId: string, message: string): string {
+  return wasCancelled(tabId) ? 'Cancelled. Nothing was changed.' : message
+}
+
 export function isInFlight(request: PrimaryRequest): boolean {
   return inFlight.includes(request)
 }

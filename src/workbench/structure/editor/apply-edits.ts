@@ -2,7 +2,7 @@
 // failed: applied twice, a conversion such as `price * 100` would spoil the data.
 
 import { NO_EDITS, type StructureEdits } from '../../store/structure/structure-edits'
-import { sendForTab } from '../../store/query/primary-requests'
+import { sendForTab, whyUnchanged } from '../../store/query/primary-requests'
 import { reloadTableTab } from '../../store/tables/load-table-tab'
 import { useSession } from '../../store/use-session'
 import { applyStructurePlan, askOutcome, type ApplyOutcome } from '../apply-structure-plan'
@@ -43,7 +43,7 @@ async function changeSince(
 ): Promise<string | undefined> {
   // Sent like the change itself, so that it can be cancelled: it waits for the same locks.
   const now = await sendForTab(useSession.getState, table.id, () => readHere(table), 'write')
-  if (now?.state === 'failed') return now.message
+  if (now?.state === 'failed') return whyUnchanged(table.id, now.message)
   if (!now || JSON.stringify(now) === JSON.stringify(before)) return undefined
   patchStructureTab(table.id, { loaded: now })
   return 'The table was changed elsewhere, and nothing was applied. Look at it as it is now, and apply again.'

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import type { ChartPoint } from './build-series'
 import { BOX, formatTick, PLOT, scaleOf, type Scale } from './chart-scale'
 
@@ -9,6 +9,7 @@ const LABELS = 8
 const LABEL_CHARS = 14
 const CHAR_WIDTH = 6
 const LEGEND_STEP = 110
+const NARROWEST = 240
 
 const colourOf = (series: number) => `var(--chart-${(series % 5) + 1})`
 
@@ -18,23 +19,27 @@ interface DrawingProps {
   readonly names: readonly string[] // of the series
 }
 
-/** The points in a box of fixed proportions, which the view scales to its size. */
+/** The points in a box of 720 × 280. In a narrow view it is less wide, so that its words stay readable. */
 export function ChartDrawing({ kind, points, names }: DrawingProps) {
+  const [box, boxWidth] = useBoxWidth()
+  const width = boxWidth - PLOT.left - PLOT.right
   const scale = scaleOf(points)
-  const step = PLOT.width / Math.max(1, kind === 'bar' ? points.length : points.length - 1)
+  const step = width / Math.max(1, kind === 'bar' ? points.length : points.length - 1)
+  const legendStep = Math.min(LEGEND_STEP, width / names.length)
   return (
     <svg
+      ref={box}
       role="img"
       aria-label="Chart"
-      viewBox={`0 0 ${BOX.width} ${BOX.height}`}
+      viewBox={`0 0 ${boxWidth} ${BOX.height}`}
       className="h-70 w-full overflow-visible font-mono text-[10px]"
     >
       <title>Chart</title>
-      <Ticks scale={scale} />
+      <Ticks scale={scale} width={width} />
       {names.map((name, series) => (
         <g key={name} style={{ color: colourOf(series) }}>
           {kind === 'bar' ? (
-            <Bars points={points} series={series} count={names.length} scale={scale} />
+            <Bars points={points} series={series} count={names.length} scale={scale} slot={step} />
           ) : (
             <Line
               points={points}
@@ -48,10 +53,10 @@ export function ChartDrawing({ kind, points, names }: DrawingProps) {
       ))}
       <AxisLabels points={points} step={step} offset={kind === 'bar' ? step / 2 : 0} />
       {names.map((name, series) => (
-        <g key={name} transform={`translate(${PLOT.left + series * LEGEND_STEP} 276)`}>
+        <g key={name} transform={`translate(${PLOT.left + series * legendStep} 276)`}>
           <rect y={-8} width={10} height={3} rx={1} fill={colourOf(series)} />
           <text x={14} y={-4} className="fill-fg-2">
-            {shortened(name)}
+            {shortened(name, Math.floor(legendStep / CHAR_WIDTH) - 3)}
           </text>
         </g>
       ))}
@@ -59,7 +64,21 @@ export function ChartDrawing({ kind, points, names }: DrawingProps) {
   )
 }
 
-function Ticks({ scale }: { scale: Scale }) {
+function useBoxWidth() {
+  const box = useRef<SVGSVGElement>(null)
+  const [width, setWidth] = useState(BOX.width)
+  useEffect(() => {
+    const sizes = new ResizeObserver(([size]) => {
+      const shown = size?.contentRect.width
+      if (shown) setWidth(Math.min(BOX.width, Math.max(NARROWEST, shown)))
+    })
+    sizes.observe(box.current!)
+    return () => sizes.disconnect()
+  }, [])
+  return [box, width] as const
+}
+
+function Ticks({ scale, width }: { scale: Scale; width: number }) {
   return TICKS.map((part) => {
     const value = scale.at(part)
     const y = scale(value)
@@ -67,7 +86,7 @@ function Ticks({ scale }: { scale: Scale }) {
       <g key={part}>
         <line
           x1={PLOT.left}
-          x2={PLOT.left + PLOT.width}
+          x2={PLOT.left + width}
           y1={y}
           y2={y}
           stroke="var(--line)"
@@ -87,8 +106,13 @@ interface SeriesProps {
   readonly scale: Scale
 }
 
-function Bars({ points, series, count, scale }: SeriesProps & { count: number }) {
-  const slot = PLOT.width / points.length
+function Bars({
+  points,
+  series,
+  count,
+  scale,
+  slot,
+}: SeriesProps & { count: number; slot: number }) {
   const width = Math.max(1, slot / count - 2)
   return points.map(({ values }, index) => {
     const value = values[series]
@@ -172,6 +196,7 @@ function AxisLabels({
   )
 }
 
-function shortened(text: string): string {
-  return text.length > LABEL_CHARS ? `${text.slice(0, LABEL_CHARS - 1)}…` : text
+function shortened(text: string, room = LABEL_CHARS): string {
+  const chars = Math.max(2, Math.min(LABEL_CHARS, room))
+  return text.length > chars ? `${text.slice(0, chars - 1)}…` : text
 }

@@ -2,8 +2,8 @@
 
 import type { ChartPoint } from './build-series'
 
-export const BOX = { width: 720, height: 280 }
-export const PLOT = { left: 48, top: 12, width: 656, height: 232 }
+export const BOX = { width: 720, height: 280 } // in a narrow view, less wide
+export const PLOT = { left: 48, top: 12, right: 16, height: 232 }
 
 /** Returns the vertical place of a value in the drawing. */
 export type Scale = ((value: number) => number) & {

@@ -4,7 +4,7 @@
 
 import { MARIADB_BLOCK, runSkeletonWithNames, statementsOfBlock } from './sql-skeleton'
 import { MAKES_ROUTINE } from './session-values'
-import { standsForTable } from './stands-for-table'
+import { tablesIn } from './tables-in-statement'
 
 export interface Held {
   /**
@@ -142,15 +142,9 @@ export function usesHeld(name: string, sql: string, engine: string, database?: s
   }
   if (engine === 'sqlite' && MAKES_LASTING_VIEW.test(skeleton)) return false // it finds no temporary table
   if (engine !== 'mysql' && namesByText(called, sql)) return true
-  return [...skeleton.matchAll(NAMES)].some(({ 0: chain, index }) => {
-    const names = chain.split('.').map(plain)
+  return tablesIn(skeleton, engine).some((table) => {
+    const names = table.match(PARTS)!.map(plain)
     if (names.at(-1) !== called) return false
-    const isFunction = /^ ?\(/.test(skeleton.slice(index + chain.length, index + chain.length + 2))
-    const before = skeleton.slice(0, index)
-    if (isFunction && CALLS_FUNCTION.test(before)) return false
-    const isTable =
-      standsForTable(called, index, skeleton) || (engine === 'sqlite' && SEARCHES.test(before))
-    if (!isTable && !USES_SEQUENCE.test(before)) return false
     // MySQL finds the temporary table also where the database is named, others only without a schema of its own.
     if (engine === 'mysql') return isThere(names.at(-2))
     return names.length === 1 || /^(?:pg_)?temp$/.test(names[0]!)
@@ -222,9 +216,6 @@ const RENAMES = new RegExp(
 const COMMENTS_ON_COLUMN = new RegExp(
   `^comment on column (${PART}(?:\\.${PART})?)\\.${PART}(?= is )`,
 )
-const CALLS_FUNCTION = /(?:\b(?:from|join|lateral|call)|,) $/ // FROM goods(1)
-const SEARCHES = /\bin $/ // WHERE id IN goods
-const USES_SEQUENCE = /\b(?:(?:nextval|lastval|setval) ?\( ?|(?:next|previous) value for )$/
 const TEXT = "'([^']*)'"
 const NAMED_BY_TEXT = new RegExp(
   `\\b(?:nextval|currval|setval|to_regclass|pg_(?!notify\\b)\\w+)\\s*\\(\\s*${TEXT}|\\bregclass\\s*${TEXT}|${TEXT}(?:::text)?(?:::|\\s+as\\s+)(?:pg_catalog\\.)?regclass\\b`,
@@ -240,6 +231,7 @@ const LOCKS: Readonly<Record<string, RegExp>> = {
   mysql: /\b(?:get|(release))_lock\s?\(([^),]*)/i,
 }
 const WORD = '(?:"[^"]*"|`[^`]*`|\\[[^[\\]]*\\]|[\\w$\\u0080-\\uffff]+)'
+const PARTS = new RegExp(WORD, 'g')
 const NAMES = new RegExp(`${WORD}(?:\\.${WORD})*`, 'g')
 
 const CALLS = new RegExp(`(?<![\\w$\\u0080-\\uffff])(${WORD}) ?\\(`, 'g')
@@ -276,14 +268,17 @@ function skeletonOf(sql: string, engine: string): string {
 
 /** SQLite and DuckDB take a text for the name of a table where only that can stand: FROM 'goods'. */
 function withQuotedNames(sql: string): string {
-  return sql.replace(TEXTS, (found, before?: string, name?: string, query?: string) => {
-    if (query !== undefined) return ` (${query}) `
-    return before === undefined ? found : `${before}"${name}"`
-  })
+  return sql
+    .replace(NAMES_MANY, (call) => call.replace(/'([^'"]*)'/g, '"$1"'))
+    .replace(TEXTS, (found, before?: string, name?: string, query?: string) => {
+      if (query !== undefined) return ` (${query}) `
+      return before === undefined ? found : `${before}"${name}"`
+    })
 }
 
 const TEXTS =
   /--.*|\/\*[^]*?\*\/|"[^"]*"|(\b(?:from|join|into|update|table|view|exists|to)\s+|\.\s*|\b(?:query_table|table_info)\s*\(\s*)'([^'"]*)'|\bquery\s*\(\s*(?:'|\$\$)([^]*?)(?:'|\$\$)\s*\)|'(?:[^']|'')*'/gi
+const NAMES_MANY = /\bquery_table\s*\(\s*(?:array\s*)?\[[^\]]*\]/gi
 const BLANKS_AROUND_DOT = /(?<=[\w"`\]\u0080-\uffff]) ?\. ?(?=["`[a-z_\u0080-\uffff])/g
 const QUOTED_TEMPORARY = /["`[]((?:pg_)?temp)["`\]]\./g
 // Where DuckDB looks for a temporary table first, even if it is told to look in `main`.

@@ -132,8 +132,14 @@ export interface EditBatchOutcome extends EditBatchAnswer {
 /** A cancel was sent, and the engine did not confirm it. */
 export class CancelFailedError extends Error {
   override readonly name = 'CancelFailedError'
+  /** It takes a second session, and the server lets this login open none. */
+  readonly lacksSession: boolean
 
-  constructor(reason: string, options?: ErrorOptions) {
+  constructor(
+    reason: string,
+    { lacksSession = false, ...options }: ErrorOptions & { lacksSession?: boolean } = {},
+  ) {
     super(`cancel failed: ${reason}`, options)
+    this.lacksSession = lacksSession
   }
 }

@@ -40,14 +40,18 @@ export function cancelJob({ session, jobs }: HandlerContext, jobId: string) {
 }
 
 /** A cancel that the engine did not confirm is an answer too, not an error. */
-export async function cancelled(
-  cancel: Promise<boolean> | undefined,
-): Promise<{ kind: 'cancelled'; delivered?: boolean; failed?: boolean }> {
+export async function cancelled(cancel: Promise<boolean> | undefined): Promise<Answer<'cancel'>> {
   if (!cancel) return { kind: 'cancelled' }
   try {
     return { kind: 'cancelled', delivered: await cancel }
   } catch (error) {
     if (!(error instanceof CancelFailedError)) throw error
-    return { kind: 'cancelled', delivered: false, failed: true }
+    const { lacksSession } = error
+    return {
+      kind: 'cancelled',
+      delivered: false,
+      failed: true,
+      ...(lacksSession && { lacksSession }),
+    }
   }
 }

@@ -50,7 +50,11 @@ export function queryHandlers(app: AppContext) {
       return runRecorded(app, { sql, params, secrets, source, isTrial }, run)
     },
     'ketrel:query:cancel': async () => {
-      const { delivered, failed } = await session.callWorker({ kind: 'cancel' }, 'cancelled')
+      const { delivered, failed, lacksSession } = await session.callWorker(
+        { kind: 'cancel' },
+        'cancelled',
+      )
+      if (lacksSession) return 'no-session'
       if (failed) return 'failed'
       if (delivered === undefined) return 'unsupported'
       return delivered ? 'sent' : 'nothing-running'

@@ -226,7 +226,7 @@ export const bridgeMethods = {
     ),
     cancel: request(
       IpcChannel.QueryCancel,
-      answer<'sent' | 'nothing-running' | 'unsupported' | 'failed'>,
+      answer<'sent' | 'nothing-running' | 'unsupported' | 'failed' | 'no-session'>,
     ),
     // Stops the read with this id; without an id, whatever runs beside the user's statements.
     cancelAux: request(IpcChannel.QueryCancelAux, answer<void>, (runId?: string) =>

@@ -53,6 +53,7 @@ const replies = [
   message('cancelled', {
     delivered: z.boolean().optional(), // false: nothing was running; absent: no such session
     failed: z.boolean().optional(), // the server never acknowledged the cancel
+    lacksSession: z.boolean().optional(), // it needs a second session, which this login may not open
   }),
   message('schemaInfo', { info: SchemaInfo }),
   message('txnState', { state: TxnState }),

@@ -45,6 +45,7 @@ const IS_WORKING = `SELECT 1 FROM information_schema.processlist WHERE id = $1 A
 const IS_LISTED = `SELECT 1 FROM information_schema.processlist WHERE id = $1 AND host = $2`
 const MOST_DIALS = 8 // until one leads to the right server
 const REFUSAL_HOLDS_MS = 60_000
+const CONNECT_AGAIN_AFTER_MS = [50, 150, 500] // when the server knew of no free session
 
 type Role = 'primary' | 'aux'
 
@@ -70,6 +71,11 @@ export class MysqlConnection {
     return this.#primary?.backslashEscapes === false ? false : undefined
   }
 
+  /** The login may open no second session, so that nothing can be asked or stopped while a statement runs. */
+  get hasOneSession(): boolean {
+    return !this.#aux && this.#auxRefusedAt !== -Infinity
+  }
+
   get txnState(): TxnState {
     return this.#primary?.txnState ?? 'none'
   }
@@ -85,7 +91,7 @@ export class MysqlConnection {
     this.#auxRefusedAt = -Infinity
     this.#primaryTurns = new Turns()
     this.setStatementTimeout(statementTimeoutMs)
-    const primary = await this.#open(config, signal)
+    const primary = await this.#openFirst(config, signal)
     try {
       const answer = await answerInTime(whoAnswers(primary))
       const version = serverVersion(String(answer[0] ?? ''))
@@ -275,17 +281,22 @@ export class MysqlConnection {
       throw new CancelFailedError(`no answer in ${KILL_TIMEOUT_MS}ms`)
     }
     await answer.catch((error: unknown) => {
-      const reason = errorText(error)
-      throw new CancelFailedError(reason, { cause: error })
+      const lacksSession = isOutOfSessions(error)
+      throw new CancelFailedError(errorText(error), { cause: error, lacksSession })
     })
   }
 
-  /** Whether the statement that runs calls a stored function, which may write whatever it declares. */
+  /** Ends a session in which a long result cannot be stopped. The next statement opens the connection anew. */
+  hangUp(session: MysqlSession): void {
+    this.#lose(session, 'a long result could not be stopped')
+  }
+
+  /** Whether a statement calls a stored function, which may write whatever it declares. It may run already. */
   async mayWriteByFunction(session: MysqlSession, sql: string): Promise<boolean> {
     if (session !== this.#primary || this.#config?.readOnly) return false
-    return callsStoredFunction(sql, (...query) => this.#runBeside(session, ...query)).catch(
-      () => true,
-    )
+    const ask = async (sql: string, params?: string[]) =>
+      session.isBusy ? this.#runBeside(session, sql, params) : (await session.run(sql, params)).rows
+    return callsStoredFunction(sql, ask).catch(() => true)
   }
 
   /**
@@ -336,6 +347,19 @@ export class MysqlConnection {
     if (this.#lostReason !== undefined) throw new ConnectionLostError(this.#lostReason)
     if (!this.#primary) throw new Error('not connected to a MySQL server')
     return this.#primary
+  }
+
+  /** A session that was just closed counts against the login's limit until the server has noticed. */
+  async #openFirst(config: ConnectionConfig, signal?: AbortSignal): Promise<MysqlSession> {
+    for (const delayMs of CONNECT_AGAIN_AFTER_MS) {
+      try {
+        return await this.#open(config, signal)
+      } catch (error) {
+        if (!isOutOfSessions(error)) throw error
+        await pause(delayMs, undefined, signal && { signal })
+      }
+    }
+    return this.#open(config, signal)
   }
 
   async #open(config: ConnectionConfig, signal?: AbortSignal): Promise<MysqlSession> {
@@ -433,6 +457,14 @@ export class MysqlConnection {
     if (isUnnoticed) this.onTransactionLost()
     return error
   }
+}
+
+// Of the server, and of a user by its settings or by the grant.
+const OUT_OF_SESSIONS: readonly unknown[] = [1040, 1203, 1226]
+
+/** Whether the server, or this login, has no further session at the moment. */
+function isOutOfSessions(error: unknown): boolean {
+  return OUT_OF_SESSIONS.includes(errorInfoOf(error)?.errno)
 }
 
 /** "5.5.5-10.11.6-MariaDB-log" is MariaDB 10.11.6: some servers put the version of an old MySQL first. */

@@ -68,13 +68,19 @@ test('the limit of an administrator holds until the user has one, and again afte
   expect(await limit()).toEqual([[0.7]])
 })
 
-test('a login that may open one session has the structure and side reads too', async () => {
+/** Connects with a login that may open one session, and resolves to its name. */
+async function connectWithOneSession(): Promise<string> {
   const user = `single_${crypto.randomUUID().slice(0, 8)}`
   await onServer(
     `CREATE USER ${user} IDENTIFIED BY 'secret' WITH MAX_USER_CONNECTIONS 1`,
     `GRANT ALL ON ${database}.* TO ${user}`,
   )
   await connect({ user, password: 'secret' })
+  return user
+}
+
+test('a login that may open one session has the structure and side reads too', async () => {
+  await connectWithOneSession()
   const { info } = await worker.ask('introspect', {})
   expect(info).toMatchObject({
     tables: expect.arrayContaining([expect.objectContaining({ name: 'items' })]),
@@ -93,6 +99,28 @@ test('a login that may open one session has the structure and side reads too', a
     sideRead('SELECT count(*) FROM items'),
   ])
   expect(await rowsOf('SELECT id FROM items')).toEqual([[3]])
+})
+
+test('a login that may open one session neither waits for an endless result nor locks itself out', async () => {
+  const user = await connectWithOneSession()
+  await worker.ask('introspect', {})
+  const endless = 'SELECT seq FROM seq_1_to_100000000000'
+  expect(await worker.query(endless, { maxRows: 2 })).toMatchObject({ rows: [[1], [2]] })
+  await connect({ user, password: 'secret' }) // the server has only now seen the other session end
+
+  const filePath = join(tmpdir(), `${database}-single.csv`)
+  await worker.ask('exportQuery', { sql: 'SELECT id FROM items', format: 'csv', filePath })
+  expect(readFileSync(filePath, 'utf8').trim().split(/\r?\n/)).toEqual(['id', '1', '2', '3'])
+  rmSync(filePath)
+
+  const other = await createConnection(servers.mariadb)
+  await other.query(`SELECT GET_LOCK('${user}', 0)`)
+  const waiting = worker.query(`SELECT GET_LOCK('${user}', 600)`)
+  const isWaiting = `SELECT id FROM information_schema.processlist WHERE user = '${user}' AND state = 'User lock'`
+  await expect.poll(() => onServer(isWaiting)).toHaveLength(1)
+  expect(await worker.ask('cancel', {})).toMatchObject({ failed: true, lacksSession: true })
+  await other.end()
+  expect((await waiting).rows).toEqual([[1]])
 })
 
 test.each([

@@ -6,11 +6,13 @@ import type { ExportBatch } from '../driver'
 import { keepRows, type BoundedResult, type ReadOptions } from '../keep-rows'
 import { readExactCell } from './cells'
 import type { MysqlConnection } from './connection'
+import { settledWithin } from '../settled-within'
 import type { MysqlSession } from './session'
 import { FurtherResults } from './further-results'
 import type { Statement } from './statement'
 
 const EXPORT_BATCH_ROWS = 500
+const LONGEST_REST_MS = 3_000 // of rows that nobody wants, where no kill can stop them
 
 export async function readBounded(
   connection: MysqlConnection,
@@ -21,6 +23,10 @@ export async function readBounded(
 ): Promise<BoundedResult> {
   const { kept, keep } = keepRows(options)
   const further = new FurtherResults(options)
+  const mayWrite = () => connection.mayWriteByFunction(session, sql)
+  // With one session, this cannot be asked later, and before FOUND_ROWS() it would change the answer.
+  const isAskedFirst = connection.hasOneSession && !/found_rows/i.test(sql)
+  const wouldWrite = isAskedFirst && (await mayWrite())
   const statement = session.open(sql, params)
   const command = leadingKeyword(sql, 'mysql').toUpperCase()
   for (let next = await statement.next(); next; next = await statement.next()) {
@@ -28,7 +34,7 @@ export async function readBounded(
     else if (!keep(next.rows)) options.onRows?.(kept.rows)
     else if (command !== 'CALL') break // which may have further results
   }
-  const writes = !statement.isReadToEnd && (await connection.mayWriteByFunction(session, sql))
+  const writes = !statement.isReadToEnd && (isAskedFirst ? wouldWrite : await mayWrite())
   await giveUpRest(connection, session, statement, { writes })
   return {
     columns: statement.columns,
@@ -74,10 +80,24 @@ async function giveUpRest(
   if (statement.isReadToEnd) return
   const onlyReads = !writes && !looksLikeWriteSql(statement.sql, 'mysql')
   // Meanwhile the rows wait on the server: nobody asks for them.
-  if (onlyReads && !statement.hasEnded) await connection.kill(session).catch(() => {})
+  const isKilled =
+    !onlyReads ||
+    statement.hasEnded ||
+    (await connection.kill(session).then(
+      () => true,
+      () => false,
+    ))
+  const rest = readToEnd(statement)
+  if (!isKilled && session.txnState === 'none' && !(await settledWithin(LONGEST_REST_MS, rest))) {
+    connection.hangUp(session)
+  }
   try {
-    while (await statement.next());
+    await rest
   } catch (error) {
     if (!onlyReads) throw error
   }
+}
+
+async function readToEnd(statement: Statement): Promise<void> {
+  while (await statement.next());
 }

@@ -82,7 +82,7 @@ export class MysqlSession {
 
   /** How much the server has sent so far. */
   get bytesRead(): number {
-    return (this.client as unknown as { stream: Socket }).stream.bytesRead
+    return this.#socket.bytesRead
   }
 
   get txnState(): TxnState {
@@ -178,6 +178,7 @@ export class MysqlSession {
   close(reason = new ConnectionLostError('the connection was closed')): void {
     this.fail(reason)
     this.client.destroy()
+    this.#socket.destroy() // the client only says that it will send no more, and the server would go on sending
   }
 
   /** The user or the server may have chosen a character set that lacks what the next texts hold. */
@@ -190,6 +191,10 @@ export class MysqlSession {
       if (errorInfoOf(error)?.errno === INTERRUPTED) this.client.destroy()
     })
     this.#setCharacters = KEEP_CHARACTERS
+  }
+
+  get #socket(): Socket {
+    return (this.client as unknown as { stream: Socket }).stream
   }
 
   get #status(): number {

@@ -42,7 +42,7 @@ export function diagnoseMysql(failure: Failure): Diagnosis | undefined {
       )
     case 1203:
     case 1226: {
-      const detail = `“${config.user}” has used up the connections that this user may have.`
+      const detail = `“${config.user}” has used up the connections that this user may have. A statement that still runs there keeps one.`
       return serverFull(failure, detail, 'max_user_connections')
     }
     case 1129: {

@@ -5,7 +5,7 @@ import { useElapsed } from './use-elapsed'
 
 /** Offers what is left to do when the server does not stop a statement. */
 export function StuckCancelActions({ lifecycle }: { lifecycle: QueryLifecycle }) {
-  const { phase, since, cancelNote } = lifecycle
+  const { phase, since, cancelNote, runsOn } = lifecycle
   const waited = useElapsed(phase === 'cancelling' ? since : undefined)
   const isStuck = cancelNote !== undefined || cancelIsStuck(lifecycle, since + waited)
   if (phase !== 'cancelling' || !isStuck) return null
@@ -22,7 +22,7 @@ export function StuckCancelActions({ lifecycle }: { lifecycle: QueryLifecycle })
         title={cancelNote ?? 'Drop the connection to stop the statement'}
         onClick={() => void disconnect()}
       >
-        Disconnect to stop it
+        {runsOn ? 'Disconnect' : 'Disconnect to stop it'}
       </Button>
     </span>
   )

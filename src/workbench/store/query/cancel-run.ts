@@ -15,6 +15,9 @@ const notStarted = 'Cancelled before it started. Nothing was sent to the server.
 export const CANCEL_REFUSALS = {
   unsupported: 'This engine cannot stop a running statement.',
   failed: 'The server did not confirm the cancel. Try again, or disconnect to stop it.',
+  'no-session':
+    'Only a second session could stop this statement, and the server lets this login open none. ' +
+    'It runs to its end there, even if you disconnect.',
 }
 // SQLite has no server that could stop the statement, and another try would change nothing.
 const sqliteRefusal =
@@ -56,10 +59,11 @@ export async function cancelRun(
       // A write that waits behind another tab's statement is stopped when its turn comes.
       if (executing !== undefined && executing !== id) continue
       const outcome = await ipc.query.cancel()
-      if (outcome === 'unsupported' || outcome === 'failed') {
+      if (outcome !== 'sent' && outcome !== 'nothing-running') {
         const message =
           get().activeConfig?.engine === 'sqlite' ? sqliteRefusal : CANCEL_REFUSALS[outcome]
-        change({ type: 'cancelFailed', now: Date.now(), message })
+        const runsOn = outcome === 'no-session'
+        change({ type: 'cancelFailed', now: Date.now(), message, runsOn })
       }
       if (outcome !== 'nothing-running' || retries++ === RETRIES) return
     }

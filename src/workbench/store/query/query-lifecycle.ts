@@ -17,12 +17,13 @@ export interface QueryLifecycle {
   readonly sql?: string // the statement whose outcome is unknown or lost
   readonly notices?: readonly PgNotice[] // which the server sent before the statement failed
   readonly cancelNote?: string // why the cancel was not confirmed
+  readonly runsOn?: boolean // not even a disconnect would stop it
   readonly aux?: boolean // a read of the assistant: runs beside the primary session
 }
 
 export type LifecycleEvent = { readonly now: number } & (
   | { readonly type: 'begin' | 'cancel' | 'succeed' }
-  | { readonly type: 'cancelFailed'; readonly message: string }
+  | { readonly type: 'cancelFailed'; readonly message: string; readonly runsOn?: boolean }
   | {
       readonly type: 'fail'
       readonly message: string
@@ -52,7 +53,9 @@ export function reduceLifecycle(previous: QueryLifecycle, event: LifecycleEvent)
     case 'cancel':
       return phase === 'running' ? { ...previous, phase: 'cancelling', since: event.now } : previous
     case 'cancelFailed':
-      return phase === 'cancelling' ? { ...previous, cancelNote: event.message } : previous
+      return phase === 'cancelling'
+        ? { ...previous, cancelNote: event.message, ...(event.runsOn && { runsOn: true }) }
+        : previous
     case 'succeed':
       if (!isBusyPhase(phase)) return previous
       return { phase: 'succeeded', since: event.now, ...executionTimes(startedAt, event.now) }

@@ -5,6 +5,7 @@ import { create } from 'zustand'
 import type { PgNotice, QueryResult } from '../../../shared/results/query-result'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { ipc } from '../../base/ipc'
+import { CANCEL_REFUSALS } from '../query/cancel-run'
 import { refreshChangedSchema } from '../query/run-statements'
 import { executingTabId, sendForTab } from '../query/primary-requests'
 import { clearedTables, findLostReferences } from '../safe-mode/lost-references'
@@ -189,24 +190,25 @@ export async function stopCell(id: string): Promise<void> {
   if (!scripts.has(id)) return
   scripts.set(id, 'stops')
   patchCell(id, { run: { state: 'stopping' } })
+  let refusal = CANCEL_REFUSALS.failed
   for (let asked = 0; asked < MOST_CANCELS; await delay(CANCEL_PAUSE_MS)) {
     if (!scripts.has(id)) return
     // A statement that waits behind another tab's is stopped when its turn comes.
     if (executingTabId(useSession.getState) !== id) continue
     asked++
-    const outcome = await ipc.query.cancel().catch(() => 'failed')
-    if (outcome === 'unsupported') break
+    const outcome = await ipc.query.cancel().catch(() => 'failed' as const)
+    if (outcome === 'unsupported' || outcome === 'no-session') {
+      refusal = CANCEL_REFUSALS[outcome]
+      break
+    }
   }
   if (!scripts.has(id)) return
-  if (getState().cells.some((cell) => cell.id === id)) {
-    scripts.set(id, 'runs')
-    patchCell(id, { run: { state: 'running' } })
-  }
+  patchCell(id, { run: { state: 'running' } })
   useUpdateToasts.getState().push({
     id: 'notebook',
     tone: 'warn',
-    title: 'The cell could not be stopped',
-    detail: 'The server did not confirm the cancel. Try again, or disconnect to stop it.',
+    title: 'The statement could not be stopped',
+    detail: `${refusal} Those after it in the cell are not sent.`,
     actions: [],
   })
 }

@@ -173,11 +173,12 @@ export function useRolesEditor() {
       }
       const found = await load()
       const kept = isDropping ? undefined : found.find(({ name }) => name === draft.name.trim())
+      // At once: its tables are being read again, and this would take them away once they are there.
+      show(kept ? draftOf(kept) : null, kept?.name ?? null)
       const doubt = kept && !wasOpen ? await doubtOfEffect(work, kept) : ''
       const note = wasOpen ? ' Nothing is saved until you commit the open transaction.' : doubt
       const text = `Applied ${counted(count, 'statement')}.${note}`
       tell({ failed: doubt !== '', text })
-      show(kept ? draftOf(kept) : null, kept?.name ?? null)
     } catch (error) {
       const loss = lossOf(error)
       const message = wasCancelled(SENDER) && !loss ? 'Cancelled.' : errorText(error)
@@ -211,7 +212,7 @@ export function useRolesEditor() {
     work,
     view,
     changeView: (change: Partial<View>) => setView((view) => ({ ...view, ...change })),
-    isChanged: isChanged && !isApplying,
+    isChanged: isChanged && (!isApplying || outcome !== null), // what is applied now is not lost by closing
     preview: previewOf(statements),
     cancel: () => void cancelUnseenWrite(useSession.getState, SENDER),
     reset() {

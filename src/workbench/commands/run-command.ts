@@ -63,8 +63,9 @@ const commands: Readonly<Record<CommandId, Command>> = {
   supportBundle: () => useSupportBundle.getState().openDialog(),
   toggleTheme: (session) => session.toggleTheme(),
   toggleEditMode: (session) => session.toggleEditMode(),
+  // At once, and not only when the disk has it: others may see the screen already.
   presentationMode: (session) =>
-    session.updateSettings({ presentationMode: !session.settings.presentationMode }),
+    session.changeSettings(({ presentationMode }) => ({ presentationMode: !presentationMode })),
 
   newConnection: (session) => session.openDialog(),
   openConnectionString: () => ask({ kind: 'connectionString' }),

@@ -35,7 +35,7 @@ async function choose(fileName: string, lines: Iterable<string>) {
   await screen.press('Control+a')
   await app.page.keyboard.type(path)
   await screen.press('Enter')
-  await app.page.getByText(fileName).waitFor()
+  await app.page.getByText(fileName, { exact: true }).waitFor()
 }
 
 function* orders(count: number, last?: string) {

@@ -76,6 +76,7 @@ function ImportBody({
   const [into, setInto] = useState<Into>(target.table === null ? 'new' : 'existing')
   const [table, setTable] = useState(() => offeredTable(schema, target.table))
   const [newName, setNewName] = useState(target.newName ?? (file ? tableNameFrom(file.name) : ''))
+  const [isPicking, setPicking] = useState(false) // until the file is here, Import would take the one before it
   const [pickProblem, setPickProblem] = useState<string | null>(null)
   const [isBlocked, setBlocked] = useState(false)
   const writable = useWritableColumns(into === 'existing' ? table : null)
@@ -104,10 +105,16 @@ function ImportBody({
         })
       : { state: 'incomplete' }
   const canImport =
-    !isReadOnly && !isRunning && run.state !== 'done' && !(isScript && isBlocked) && file
+    !isReadOnly &&
+    !isRunning &&
+    !isPicking &&
+    run.state !== 'done' &&
+    !(isScript && isBlocked) &&
+    file
 
   async function pickFile(): Promise<void> {
     setPickProblem(null)
+    setPicking(true)
     try {
       const picked = await ipc.dataImport.pickFile()
       if (!picked) return
@@ -116,6 +123,8 @@ function ImportBody({
       setNewName(tableNameFrom(picked.name))
     } catch (error) {
       setPickProblem(errorText(error))
+    } finally {
+      setPicking(false)
     }
   }
 

@@ -141,6 +141,7 @@ test('an open SQLite database is copied to another file', async () => {
   const { page } = app
   await page.getByRole('radio', { name: 'SQLite' }).click()
   await chooseFile(page, path, page.locator('#conn-file').press('Enter'))
+  await expect.poll(() => page.locator('#conn-file').inputValue()).toBe(path)
   await button('Connect').click()
   await page.locator('.monaco-editor .view-lines').waitFor()
   const dialog = await open('Export database file copy')

@@ -109,6 +109,7 @@ async function record(
       ketrel.settings.set({
         openrouterApiKey: 'or-1',
         aiSendSchema: names,
+        autoConnectOnLaunch: false,
         connectionAiRowData: { here: rows },
       }),
     { names, rows },
@@ -123,8 +124,7 @@ async function record(
   const opened = page.getByTitle('Members here — tables and queries')
   const editor = page.locator('.monaco-editor .view-lines')
   const isSql = !(engine in reads)
-  await home.or(opened).first().waitFor()
-  if (await home.isVisible()) await home.press('Enter')
+  await home.press('Enter')
   await opened.waitFor()
   if (isSql) {
     await editor.click()

@@ -22,17 +22,21 @@ export function SupportBundleDialog() {
   const bundle = useSupportBundle()
   const { open, loading, saving, preview, savedPath, error } = bundle
   const isBusy = loading || saving
-  // The control that started the work is disabled meanwhile, which takes the focus from it.
+  // The control that started the work is disabled meanwhile, so nothing has the focus, or only the dialog itself.
   const lastFocused = useRef<HTMLElement>(null)
+  const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    if (!isBusy) takeIdleFocus(lastFocused.current)
+    if (isBusy) return
+    if (document.activeElement === panel.current) panel.current?.blur()
+    takeIdleFocus(lastFocused.current)
   }, [isBusy])
   return (
     <Dialog open={open} onOpenChange={(isOpen) => !isOpen && bundle.close()}>
       <DialogContent
+        ref={panel}
         className="flex max-w-224 flex-col gap-3.5"
         onFocus={({ target }) => {
-          lastFocused.current = target
+          if (target !== panel.current) lastFocused.current = target
         }}
       >
         <DialogHeader>

@@ -85,7 +85,11 @@ test('a table is dropped after its statement was shown, and leaves the list', as
   const table = page.getByRole('treeitem', { name: 'customer_orders' })
   await table.click()
   await page.keyboard.press('Shift+F10')
-  await page.getByRole('menuitem', { name: 'Drop…' }).click()
+  await page
+    .getByRole('menuitem', { name: 'Open', exact: true })
+    .and(page.locator(':focus'))
+    .waitFor()
+  for (const key of ['d', 'd', 'Enter']) await page.keyboard.press(key) // past the script of the same name
   const question = page.getByRole('dialog', { name: 'Drop public.customer_orders?' })
   await question.getByLabel('Cascade to dependent objects').click()
   await question.getByText('DROP TABLE public.customer_orders CASCADE;').waitFor()

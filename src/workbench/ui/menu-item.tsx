@@ -59,7 +59,7 @@ export function MenuItem({
 }
 
 /**
- * Moves the focus among the enabled rows of the menu, round its ends. A small button within a row is a
+ * Moves the focus among the enabled rows of the menu, round its ends, also to the next one with a typed letter. A small button within a row is a
  * `menuitem` too, marked `data-beside`: Tab leads to it.
  */
 export function moveMenuFocus(event: KeyboardEvent<HTMLElement>) {
@@ -68,9 +68,16 @@ export function moveMenuFocus(event: KeyboardEvent<HTMLElement>) {
   const rows = [...menu.querySelectorAll<HTMLElement>(enabledRow)]
   const position = rows.indexOf(event.currentTarget)
   const next = arrowTarget(event.key, ['ArrowUp', 'ArrowDown'], position, rows.length)
-  if (next === undefined) return
+  const after = [...rows.slice(position + 1), ...rows.slice(0, position + 1)]
+  const target = next === undefined ? after.find((row) => startsWith(row, event)) : rows[next]
+  if (!target) return
   event.preventDefault()
-  rows[next]?.focus()
+  target.focus()
+}
+
+function startsWith(row: Element, { key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+  if (key.length !== 1 || key === ' ' || ctrlKey || altKey || metaKey) return false
+  return row.textContent.trim().toLowerCase().startsWith(key.toLowerCase())
 }
 
 const enabledRow =

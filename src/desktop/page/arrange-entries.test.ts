@@ -51,6 +51,7 @@ test.each([
   ['~/v1.2/orders', '~/v1.2/orders.csv'],
   ['orders.txt', 'orders.txt'],
   ['.orders', '.orders.csv'],
+  ['orders.csv.csv', 'orders.csv'],
 ])('%s is saved as %s', (typed, saved) => {
   expect(withEnding(typed, csv)).toBe(saved)
 })

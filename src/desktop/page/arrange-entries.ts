@@ -31,8 +31,13 @@ export function passes(name: string, filter: FileFilter | undefined): boolean {
   return filter.extensions.some((ending) => name.toLowerCase().endsWith(`.${ending.toLowerCase()}`))
 }
 
-/** A name without an ending gets that of the chosen type, so that the file opens again by its type. */
+/**
+ * A name without an ending gets that of the chosen type, so that the file opens again by its type. Typed over the
+ * proposed name, of which the ending stays, a whole name has it twice.
+ */
 export function withEnding(name: string, filter: FileFilter | undefined): string {
+  const twice = filter?.extensions.find((ending) => name.endsWith(`.${ending}.${ending}`))
+  if (twice) return name.slice(0, -twice.length - 1)
   const ending = filter?.extensions[0]
   if (!ending || ending === '*' || /[^/\\]\.[^/\\.]+$/.test(name)) return name
   return `${name.replace(/\.$/, '')}.${ending}`

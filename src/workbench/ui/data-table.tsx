@@ -125,7 +125,7 @@ export function DataTable<Row>({
       }
       onKeyDown={selectable ? moveSelection : undefined}
       className={cn(
-        'bg-background outline-none',
+        'isolate bg-background outline-none',
         !isInPage && 'min-h-0 flex-1 overflow-auto',
         'focus-visible:outline-1 focus-visible:-outline-offset-1 focus-visible:outline-accent focus-visible:outline-solid',
         stripeFill &&
@@ -140,7 +140,7 @@ export function DataTable<Row>({
           fixedWidths ? { width: sumOfWidths(columns) + (rowNumbers ? NUMBERS_PX : 0) } : undefined
         }
         className={cn(
-          'min-w-full border-separate border-spacing-0',
+          'relative -z-1 min-w-full border-separate border-spacing-0', // below the mark of the focus
           fixedWidths ? 'table-fixed' : 'w-max',
         )}
       >

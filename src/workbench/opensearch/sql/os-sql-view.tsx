@@ -191,8 +191,8 @@ function Footer({ tabId }: { tabId: string }) {
           )}
         </div>
         {result && <RowCount tabId={tabId} result={result} />}
-        <div className="flex flex-1 basis-0 items-center justify-end gap-1">
-          <span className="w-0 grow truncate text-right text-12 text-fg-2 tabular-nums">
+        <div className="flex flex-1 basis-0 items-center justify-end gap-2">
+          <span className="w-0 grow truncate text-right text-12 text-fg-2 tabular-nums @max-[440px]/footer:hidden">
             {result && counted(result.columns.length, 'column')}
           </span>
           {result && <CopyRows result={result} />}

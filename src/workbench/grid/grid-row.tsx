@@ -166,10 +166,12 @@ function Gutter({ index, number, row, isChecked, anchorCol }: GridRowProps) {
 const GUTTER_LETTERS = 6 // of a longer number the end is shown, which tells the rows apart
 const grouped = new Intl.NumberFormat()
 
-// Painted as images, so that a pinned cell keeps its opaque ground below them.
+// Painted as images, so that a pinned cell keeps its opaque ground below them. The contrast themes of a system leave
+// only what the text itself shows.
 const tint = {
-  currentMatch: 'bg-[linear-gradient(var(--cell-match-current)_0_0)]',
-  match: 'bg-[linear-gradient(var(--cell-match)_0_0)]',
+  currentMatch:
+    'bg-[linear-gradient(var(--cell-match-current)_0_0)] forced-colors:font-bold forced-colors:underline',
+  match: 'bg-[linear-gradient(var(--cell-match)_0_0)] forced-colors:underline',
   range: 'bg-[linear-gradient(var(--cell-range)_0_0)]',
-  edited: 'bg-[linear-gradient(var(--cell-edit)_0_0)]',
+  edited: 'bg-[linear-gradient(var(--cell-edit)_0_0)] forced-colors:font-bold',
 }

@@ -309,6 +309,9 @@ test('a read-only connection offers no change', async () => {
   const settings = { database: String(DATABASE), readOnly: true }
   await connectToRedis(page, redisConfig(servers.redis, settings))
   await keyRow('user:1').click()
+  await cell('Ada').click()
+  await page.keyboard.press('Enter')
+  await page.getByText('This connection is read-only').first().waitFor()
   await cell('Ada').dblclick()
   await expect.poll(() => button(/Read-only connection/).isDisabled()).toBe(true)
   await expect.poll(() => button(/^(Edit|Delete|Remove|Set) /).count()).toBe(0)

@@ -122,7 +122,13 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
         />
       )}
       {model ? (
-        <div className="contents" onDoubleClick={() => setTriedToEdit(!canWrite)}>
+        <div
+          className="contents"
+          onDoubleClick={() => setTriedToEdit(!canWrite)}
+          onKeyDown={({ key, target }) => {
+            if (key === 'Enter' && (target as Element).role === 'grid') setTriedToEdit(!canWrite)
+          }}
+        >
           <KeyBody
             model={model}
             isPartial={reading.nextCursor !== null}

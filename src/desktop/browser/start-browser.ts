@@ -78,6 +78,8 @@ export function startBrowser(setup: BrowserSetup): Browser {
   ]
   const child = startProgram(setup.program, args, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    // On a light Linux desktop, a dark window would open white: its first ground comes from the desktop's theme.
+    ...(setup.isDark && { env: { GTK_THEME: 'Adwaita:dark', ...process.env } }),
     // Ctrl+C in the terminal must reach only us, who then close the window in order.
     detached: process.platform !== 'win32',
   })

@@ -6,7 +6,14 @@ test.each([
   [`SELECT clear_out('parts, goods')`, true],
   [`SELECT clear_out('"goods" WHERE id > 5')`, true],
   [`SELECT * FROM crosstab('SELECT a, b, c FROM goods ORDER BY 1') AS t(a int)`, true],
+  ['SELECT clear_out($$goods$$)', true],
+  ['DO $$ BEGIN EXECUTE $x$DELETE FROM goods$x$; END $$', true],
+  [
+    'DO $$ DECLARE goods int := 0; BEGIN goods := goods + 1; IF goods > 0 THEN RETURN; END IF; END $$',
+    false,
+  ],
   ['DELETE FROM U&"g\\006fods"', true],
+  [`DELETE FROM U&"g!006fods" UESCAPE '!'`, true],
   [`SELECT add_note('We sold all goods')`, false],
   [`SELECT pg_advisory_lock(hashtext('goods')), pg_notify('goods', 'goods')`, false],
   [`SELECT soundex(name) = soundex('goods'), data @> hstore('kind', 'goods') FROM log`, false],
@@ -30,9 +37,11 @@ test.each([
   expect(givenComputedNames(sql, ['wipe', 'do'])).toEqual(given)
 })
 
-test('the numbers of a lost temporary table are not taken from another one', () => {
-  const set = `SELECT setval('goods_id_seq', 1)`
-  expect(mayMeanSequence('CREATE TEMP TABLE goods (id serial)', set)).toBe(true)
-  expect(mayMeanSequence('CREATE TEMP TABLE goods (id int)', set)).toBe(false)
-  expect(mayMeanSequence('CREATE TEMP TABLE parts (id serial)', set)).toBe(false)
-})
+test.each([`SELECT setval('goods_id_seq', 1)`, 'ALTER SEQUENCE goods_id_seq RESTART'])(
+  'the numbers of a lost temporary table are not taken from another one: %s',
+  (set) => {
+    expect(mayMeanSequence('CREATE TEMP TABLE goods (id serial)', set)).toBe(true)
+    expect(mayMeanSequence('CREATE TEMP TABLE goods (id int)', set)).toBe(false)
+    expect(mayMeanSequence('CREATE TEMP TABLE parts (id serial)', set)).toBe(false)
+  },
+)

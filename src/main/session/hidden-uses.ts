@@ -236,7 +236,7 @@ export function dealingWith(name: string, engine: ConnectionEngine): Dealing {
     reads: (statement, database, runsTexts) => {
       if (/^drop\b/.test(statement)) return false // so that it can be made anew
       const texts = runsTexts
-        ? [...statement.matchAll(TEXT)].map(([, text]) => text!)
+        ? [...statement.matchAll(TEXT)].map(([, text, , quoted]) => (text ?? quoted)!)
         : textsHandedOver(statement, engine)
       return [statement, ...texts].some((sql) => usesHeld(held, sql, engine, database))
     },
@@ -247,7 +247,7 @@ export function dealingWith(name: string, engine: ConnectionEngine): Dealing {
   }
 }
 
-const TEXT = /'((?:[^']|'')*)'/g
+const TEXT = /'((?:[^']|'')*)'|(\$\w*\$)([^]*?)\2/g
 const RUNS_TEXTS = /\b(?:execute|prepare)\b/
 
 /** Whether a statement of the user's own uses what the session held, be it in a block or by the text of a name. */
@@ -271,12 +271,12 @@ export function comesToHeld(
   )
 }
 
-const ESCAPED_NAME = /\bu&"[^"]+"/gi
+const ESCAPED_NAME = /\bu&("[^"]+")(?:\s*uescape\s*'(.)')?/gi
 
 /** U&"caf\00e9" is "café". */
-function unescapedName(escaped: string): string {
+function unescapedName(_: string, escaped: string, mark = '\\'): string {
   return escaped
-    .slice(2)
+    .replaceAll(mark, '\\')
     .replace(/\\(?:\+([\da-f]{6})|([\da-f]{4}))/gi, (found, long?: string, short?: string) => {
       const code = parseInt((long ?? short)!, 16)
       return code > 0x10_ff_ff ? found : String.fromCodePoint(code)
@@ -286,9 +286,9 @@ function unescapedName(escaped: string): string {
 /** Whether a statement or a routine computes the name of a sequence, so that the one that was `made` may be meant. */
 export function mayMeanSequence(made: string, sql: string): boolean {
   const [, table] = MAKES_TABLE.exec(made) ?? []
-  const isNumbered = table !== undefined && NUMBERS_ROWS.test(made)
-  if (isNumbered && sql.toLowerCase().includes(`'${table.toLowerCase()}_`)) {
-    return NAMES_SEQUENCE.test(sql)
+  const begin = table !== undefined && NUMBERS_ROWS.test(made) && `${table.toLowerCase()}_`
+  if (begin && [...sql.matchAll(SEQUENCE)].some(([name]) => name.toLowerCase().startsWith(begin))) {
+    return true
   }
   return MAKES_SEQUENCE.test(made) && COMPUTES_SEQUENCE.test(sql)
 }
@@ -296,7 +296,7 @@ export function mayMeanSequence(made: string, sql: string): boolean {
 // A column that numbers the rows brings a sequence: goods_id_seq.
 const MAKES_TABLE = /\btemp(?:orary)?\s+table\s+(?:if\s+not\s+exists\s+)?"?([\w$]+)/i
 const NUMBERS_ROWS = /\b(?:big|small)?serial\b|\bidentity\b|\bincluding\s+all\b/i
-const NAMES_SEQUENCE = /\b(?:nextval|setval)\s*\(\s*'\w+_seq'/i
+const SEQUENCE = /(?<![\w$.]|\.")[\w$]+_seq\b/gi
 
 const MAKES_SEQUENCE = /\bcreate\s[\w\s]*\bsequence\b/i
 const COMPUTES_SEQUENCE =

@@ -10,6 +10,7 @@ import type { Row } from '../../shared/results/query-result'
 import { heldInSession } from '../../shared/sql/held-in-session'
 import { callWithVariables, sessionValues } from '../../shared/sql/session-values'
 import { SET_CONFIG_LASTS } from '../../shared/sql/set-config-lasts'
+import { isReplaySafeSql } from '../connections/replay-safe-sql'
 import type { SentRequest } from './database-session'
 import {
   dealingWith,
@@ -29,7 +30,7 @@ import {
 } from './hidden-uses'
 import { HELD, variableName } from './routes'
 import type { HiddenRead, SessionSetting, SessionSettings } from './session-settings'
-import { textsHandedOver } from './texts-handed-over'
+import { asHandedOver, textsHandedOver } from './texts-handed-over'
 import { isLostConnection } from './worker-failure'
 
 /** Thrown instead of running a statement which needs what the new session lacks. */
@@ -44,11 +45,17 @@ export async function assertNothingLacks(
   request: SentRequest,
   ask: Ask,
 ): Promise<void> {
-  const mayLackVariables = settings.isSuccessor && settings.engine === 'mysql'
-  const given = mayLackVariables ? await givenByCall(request, ask) : []
-  const { named, unnamed, unsure } = settings.lackingFor(request, given)
+  const { engine } = settings
+  if (settings.needsRoutinesFor(request)) {
+    const lacking = settings.lasting.filter(({ isLacking }) => isLacking)
+    await noteHiddenUses(settings, lacking, new Map(), engine, ask)
+  }
+  const isOfMysql = settings.isSuccessor && engine === 'mysql'
+  const given = isOfMysql ? await givenByCall(request, ask) : []
+  const made = isOfMysql && settings.lacksTables ? await textsMadeBy(request, ask) : []
+  const { named, unnamed, unsure } = settings.lackingFor(request, given, made)
   const lacking = [...named, ...(await withoutValue(unsure, ask))]
-  if (lacking.length > 0 && !(await dropsNothing(request, ask))) {
+  if (lacking.length > 0 && !(await dropsNothing(request, engine, ask))) {
     const others = unnamed.filter((words) => !lacking.includes(words)) // which count as told now
     throw new SettingsLostError(
       `${LOST} what this statement uses of the one before: ${lacking.join('; ')}. So it was not run. ` +
@@ -82,6 +89,29 @@ async function givenByCall(request: SentRequest, ask: Ask): Promise<string[]> {
   const read = args.filter((_, place) => !places.has(place)).map(variableName)
   return given.filter((name) => !read.some((text) => text.includes(name)))
 }
+
+/**
+ * Returns the texts that a statement of MySQL computes and runs, or hands to a procedure that may run them. What is in
+ * a variable only the server knows: PREPARE clear FROM @sql.
+ */
+async function textsMadeBy(request: SentRequest, ask: Ask): Promise<string[]> {
+  const sql = request.kind === 'query' ? request.sql : ''
+  const [begin, call] = RUNS_OR_CALLS.exec(sql) ?? []
+  if (begin === undefined) return []
+  const rest = sql.slice(begin.length)
+  const expressions = call ? rest.slice(0, rest.lastIndexOf(')')) : rest.replace(USING, '')
+  const isComputed = /[(@]/.test(expressions)
+  if (!isComputed || !isReplaySafeSql(`SELECT ${expressions}`, 'mysql')) return []
+  const [values = []] = await ask(`SELECT ${expressions}`).catch((error: unknown) => {
+    if (isLostConnection(error)) throw error
+    return [] // then the server refuses the statement too
+  })
+  const texts = values.filter((value) => typeof value === 'string')
+  return call ? texts.map(asHandedOver) : texts
+}
+
+const RUNS_OR_CALLS = /^\s*(?:prepare\s+\S+\s+from\b|execute\s+immediate\b|(call)\s[^(]+\()/i
+const USING = /\susing\s[^'"]*$/i
 
 /** Notes which statements use what is lacking without naming it, through routines, triggers and views. */
 export async function noteHiddenUses(
@@ -128,7 +158,8 @@ export async function noteHiddenUses(
           mayMeanSequence(setting.request.sql, routine.body)),
     )
     const usedBy = readers && (await routesTo(readers, engine, ask, dealing.sets))
-    const noted = { ...setting, runners: runners?.get(table) }
+    const untold = runners?.get(table)?.filter((name) => !setting.toldRunners?.includes(name))
+    const noted = { ...setting, runners: untold }
     if (usedBy) settings.noteLacking({ ...noted, usedBy })
     else settings.noteLacking({ ...noted, isLacking: false }, true)
   }
@@ -387,10 +418,19 @@ const KEEPS_IN_SESSION: Readonly<Record<string, string>> = {
  * Whether a DROP … IF EXISTS finds no other table of that name. Many scripts begin with one before they make their
  * temporary table.
  */
-async function dropsNothing(request: SentRequest, ask: Ask): Promise<boolean> {
+async function dropsNothing(
+  request: SentRequest,
+  engine: ConnectionEngine,
+  ask: Ask,
+): Promise<boolean> {
   const sql = request.kind === 'query' ? request.sql : ''
   const [, name] = DROPS_ONE.exec(sql) ?? []
   if (name === undefined) return false
+  if (engine === 'duckdb') {
+    // There a question that fails would break the user's transaction.
+    const table = name.replace(/^.*\./, '').replace(/["`]/g, '')
+    return (await ask(NAMED_IN_DUCKDB, [table])).length === 0
+  }
   return ask(`SELECT 1 FROM ${name} LIMIT 0`).then(
     () => false,
     (error: unknown) => {
@@ -402,7 +442,10 @@ async function dropsNothing(request: SentRequest, ask: Ask): Promise<boolean> {
   )
 }
 
-const NO_SUCH_TABLE = /^(?:no such table:|(?:Table|View) with name .* does not exist)/ // SQLite and DuckDB
+const NAMED_IN_DUCKDB = `SELECT 1 FROM (SELECT table_name AS name FROM duckdb_tables()
+  UNION ALL SELECT view_name FROM duckdb_views() UNION ALL SELECT sequence_name FROM duckdb_sequences())
+  WHERE lower(name) = lower($1)`
+const NO_SUCH_TABLE = /^no such table:/ // SQLite
 const DROPS_ONE = /^\s*drop\s+(?:table|view|sequence)\s+if\s+exists\s+([\w$."`]+)\s*(?:;\s*)?$/i
 
 /** Returns which of these expressions have no value in the session. */

@@ -309,6 +309,11 @@ test('a lost temporary table is missed by what reads it through a function or a 
     await expect(run(sql), sql).rejects.toThrow('lacks what was set in the one before: EXPLAIN')
     await run(sql)
   }
+  await run(`CREATE FUNCTION clears_parts() RETURNS void LANGUAGE sql AS 'DELETE FROM parts'`)
+  await run('CREATE VIEW new_totals AS SELECT total()')
+  for (const sql of ['SELECT clears_parts()', 'SELECT * FROM new_totals']) {
+    await expect(run(sql), sql).rejects.toThrow('lacks what this statement uses')
+  }
   await run(`SELECT empties('kept')`)
   await expect(run('SELECT count(*) FROM public.parts')).resolves.toEqual([['1']])
   await run('SELECT * FROM counted')
@@ -451,8 +456,12 @@ describe('MariaDB', () => {
       await run(sql)
     }
     await killSession()
-    const uses = ['SELECT * FROM scaled', `CALL ${other}.notes()`, 'CALL adds()']
-    for (const sql of [...uses, 'INSERT INTO audit VALUES (1)', 'DELETE FROM staged']) {
+    await run(`SET @text = concat('DELETE FROM ', 'staged')`)
+    for (const sql of [
+      ...['SELECT * FROM scaled', `CALL ${other}.notes()`, 'CALL adds()'],
+      ...['INSERT INTO audit VALUES (1)', 'DELETE FROM staged'],
+      ...['PREPARE clears FROM @text', `EXECUTE IMMEDIATE "DELETE FROM staged"`],
+    ]) {
       await expect(run(sql), sql).rejects.toThrow('lacks what this statement uses')
     }
     await run('SELECT max(price) FROM acc')
@@ -666,7 +675,8 @@ test('DuckDB: what was made beside a file is missed, by views and macros of the 
   const tripled = 'CREATE TEMP MACRO twice(x) AS x * 3'
   await run(`CREATE TEMP TYPE mood AS ENUM ('high', 'low')`)
   for (const sql of ['CREATE TEMP MACRO half(x) AS 0', 'DROP MACRO half']) await run(sql)
-  for (const sql of [chosen, tripled, 'BEGIN', 'DROP TABLE goods', 'ROLLBACK']) await run(sql)
+  const work = 'CREATE TEMP TABLE work (id int)'
+  for (const sql of [chosen, tripled, 'BEGIN', 'DROP TABLE goods', 'ROLLBACK', work]) await run(sql)
   await expect(run('SELECT last_name(), x FROM doubled')).resolves.toEqual([['chosen', 15]])
 
   utimesSync(file, 0, 0) // another program has written it, so it is opened again
@@ -683,6 +693,7 @@ test('DuckDB: what was made beside a file is missed, by views and macros of the 
     await expect(run(sql)).rejects.toThrow('lacks what this statement uses')
   }
   await expect(run(`SELECT 'goods' AS goods, half(2) AS mood`)).resolves.toEqual([['goods', 1]])
+  for (const sql of ['BEGIN', 'DROP TABLE IF EXISTS work', work, 'COMMIT']) await run(sql)
   const refine = `CREATE OR REPLACE TEMP TABLE goods AS SELECT name || '!' AS name FROM goods`
   await expect(run(refine)).rejects.toThrow('This statement was not run')
   await run(refine) // as the first line of a script that begins anew

@@ -56,6 +56,7 @@ export interface SessionSetting {
   readonly usedBy?: readonly Route[]
   /** What may come to it by a name that a statement computes. The user has to read of each once. */
   readonly runners?: readonly string[] | undefined
+  readonly toldRunners?: readonly string[] | undefined
 }
 
 /** What routines read of the session, as the server can be asked for it. */
@@ -94,6 +95,7 @@ export class SessionSettings {
   #hasRun = false // a statement of the user
   #hasWritten = false // so that the server may have numbered a row
   #hiddenReads: readonly HiddenRead[] = []
+  #mayHaveNewRoutines = false // or views, triggers and defaults that come to what is lacking
   #hasCounted = false // one after which the functions that count rows answer for this session
   readonly #isSuccessor: boolean
 
@@ -115,6 +117,21 @@ export class SessionSettings {
   /** Whether it took the place of a session in which the user had run something. */
   get isSuccessor(): boolean {
     return this.#isSuccessor
+  }
+
+  get lacksTables(): boolean {
+    return this.#lasting.some(({ name, isLacking }) => isLacking && name.startsWith(HELD))
+  }
+
+  /** Whether routines have been made since one knows which use what is lacking, and the request may run one. */
+  needsRoutinesFor(request: SentRequest): boolean {
+    if (!this.#mayHaveNewRoutines || this.#txnState === 'error') return false
+    const mayRun = textsOf(request).some((sql) => {
+      const skeleton = sqlSkeleton(sql, this.engine)
+      return !RUNS_NO_ROUTINE.test(skeleton) && !MAKES_EMPTY.test(skeleton)
+    })
+    if (mayRun) this.#mayHaveNewRoutines = false
+    return mayRun
   }
 
   /** Notes which routines, and tables with triggers, read what the session knows of statements before them. */
@@ -164,13 +181,17 @@ export class SessionSettings {
 
   /**
    * Returns what the request needs and the session lacks. The user then counts as told of what is `unnamed`. `given`:
-   * the variables that the statement names only to give them a value.
+   * the variables that the statement names only to give them a value. `made`: texts that it computes and may run.
    */
-  lackingFor(request: SentRequest, given: readonly string[] = []): Lacking {
+  lackingFor(
+    request: SentRequest,
+    given: readonly string[] = [],
+    made: readonly string[] = [],
+  ): Lacking {
     const nothing: Lacking = { named: [], unnamed: [], unsure: [] }
     if (!this.#isSuccessor) return nothing
     const { engine } = this
-    const texts = textsOf(request)
+    const texts = [...textsOf(request), ...made]
     const isOfUser = isOfUsersTransaction(request)
     if (texts.length === 0 && !isOfUser) return nothing
     const settings = this.#passing.filter(isSetting).reduce(withSetting, this.#lasting)
@@ -244,7 +265,11 @@ export class SessionSettings {
     untold.push(...doubted.filter((one) => one.runners!.some(isGiven)))
     this.#lasting = this.#lasting.map((one) =>
       one.runners && doubted.some(({ name }) => name === one.name)
-        ? { ...one, runners: one.runners.filter((name) => !isGiven(name)) }
+        ? {
+            ...one,
+            runners: one.runners.filter((name) => !isGiven(name)),
+            toldRunners: [...(one.toldRunners ?? []), ...computed],
+          }
         : one,
     )
     const isKnown = (value: string) => settings.some(({ name }) => name === variableName(value))
@@ -263,6 +288,10 @@ export class SessionSettings {
   }
 
   noteAnswer(request: SentRequest, reply: WorkerReply): void {
+    this.#mayHaveNewRoutines ||=
+      this.#isSuccessor &&
+      isOfUsersTransaction(request) &&
+      (request.kind === 'importRun' || textsOf(request).some((sql) => DEFINES.test(sql)))
     const txnState = txnStateAfter(reply)
     if (txnState === undefined) return
     const wasFailed = this.#txnState === 'error'
@@ -570,6 +599,8 @@ const NOT_OF_SESSION_MYSQL =
 const NOT_OF_SESSION_POSTGRES = /^set (?:local|transaction|constraints) | from current$/
 const RUNS_NO_ROUTINE =
   /^(?:alter|drop|grant|revoke|create (?!(?:or replace )?(?:temp(?:orary)? |unlogged )?table ))/
+const MAKES_EMPTY = /^create\b(?!.*\b(?:as|select)\b)/
+const DEFINES = /\b(?:create|alter)\b/i
 const LASTS = new RegExp(String.raw`\b${SET_CONFIG_LASTS}`, 'i')
 const SETS_IN_BLOCK = new RegExp(
   String.raw`${LASTS.source}|\bupdate\s+(?:pg_catalog\.)?pg_settings\b|'\s*create\s+(?:local\s+|global\s+)?temp|` +

@@ -6,9 +6,12 @@ import { isHarmlessFunction } from '../connections/replay-safe-sql'
 
 export function textsHandedOver(sql: string, engine: ConnectionEngine): string[] {
   // The functions of MySQL can't run a text, only its procedures can.
-  if (engine !== 'postgres' && !(engine === 'mysql' && /^\s*call\b/i.test(sql))) return []
+  const runsTexts = engine === 'mysql' && RUNS_TEXTS.test(sql)
+  if (engine !== 'postgres' && !runsTexts && !(engine === 'mysql' && /^\s*call\b/i.test(sql))) {
+    return []
+  }
   const found: string[] = []
-  const isHandedOver = [false] // within each parenthesis that is open
+  const isHandedOver = [runsTexts] // within each parenthesis that is open
   let before = ''
   let last = ''
   for (const [token] of sql.matchAll(TOKENS)) {
@@ -20,10 +23,9 @@ export function textsHandedOver(sql: string, engine: ConnectionEngine): string[]
         !isHarmlessFunction(last)
       isHandedOver.push(mayRunTexts || isHandedOver.at(-1) === true)
     } else if (token === ')') isHandedOver.pop()
-    else if (token.startsWith("'") && isHandedOver.at(-1)) {
-      const text = token.slice(1, -1).replaceAll("''", "'")
-      // Of words that are no statement, the first may be a name: 'goods', 'goods g, parts'.
-      found.push(BEFORE_TABLE.test(text) ? text : text.replace(FIRST_WORDS, '$1'))
+    else if (isHandedOver.at(-1)) {
+      const text = contentOf(token, engine)
+      if (text !== undefined) found.push(asHandedOver(text))
     }
     if (/^(?:--|\/\*)/.test(token)) continue
     before = last
@@ -32,7 +34,20 @@ export function textsHandedOver(sql: string, engine: ConnectionEngine): string[]
   return found
 }
 
-const TOKENS = /--.*|\/\*[^]*?\*\/|'(?:[^']|'')*'|"[^"]*"|[\w$.\u0080-\uffff]+|\S/g
+/** Of words that are no statement, the first may be a name: 'goods', 'goods g, parts'. */
+export function asHandedOver(text: string): string {
+  return BEFORE_TABLE.test(text) ? text : text.replace(FIRST_WORDS, '$1')
+}
+
+/** Returns what stands in the quotes of a text. */
+function contentOf(token: string, engine: ConnectionEngine): string | undefined {
+  if (token.startsWith("'")) return token.slice(1, -1).replaceAll("''", "'")
+  if (token.startsWith('"') && engine === 'mysql') return token.slice(1, -1).replaceAll('""', '"')
+  return /^(\$\w*\$)([^]*)\1$/.exec(token)?.[2]
+}
+
+const RUNS_TEXTS = /\b(?:execute\s+immediate|prepare\s+\S+\s+from)\b/i
+const TOKENS = /--.*|\/\*[^]*?\*\/|'(?:[^']|'')*'|(\$\w*\$)[^]*?\1|"[^"]*"|[\w$.\u0080-\uffff]+|\S/g
 const NAMES_TABLE = /^(?:table|exists|into)$/i
 const NO_FUNCTION =
   /^(?:check|conflict|default|elsif|enum|key|options|return|returning|to|unique|while)$/i

@@ -268,17 +268,16 @@ function skeletonOf(sql: string, engine: string): string {
 
 /** SQLite and DuckDB take a text for the name of a table where only that can stand: FROM 'goods'. */
 function withQuotedNames(sql: string): string {
-  return sql
-    .replace(NAMES_MANY, (call) => call.replace(/'([^'"]*)'/g, '"$1"'))
-    .replace(TEXTS, (found, before?: string, name?: string, query?: string) => {
-      if (query !== undefined) return ` (${query}) `
-      return before === undefined ? found : `${before}"${name}"`
-    })
+  return sql.replace(TEXTS, (found, before?: string, name?: string, query?: string) => {
+    if (query !== undefined) return ` (${query}) `
+    if (before !== undefined) return `${before}"${name}"`
+    return ONE_WORD.test(found) ? `"${found.slice(1, -1)}"` : found // DELETE FROM a USING 'goods'
+  })
 }
 
 const TEXTS =
   /--.*|\/\*[^]*?\*\/|"[^"]*"|(\b(?:from|join|into|update|table|view|exists|to)\s+|\.\s*|\b(?:query_table|table_info)\s*\(\s*)'([^'"]*)'|\bquery\s*\(\s*(?:'|\$\$)([^]*?)(?:'|\$\$)\s*\)|'(?:[^']|'')*'/gi
-const NAMES_MANY = /\bquery_table\s*\(\s*(?:array\s*)?\[[^\]]*\]/gi
+const ONE_WORD = /^'[\w$]+'$/
 const BLANKS_AROUND_DOT = /(?<=[\w"`\]\u0080-\uffff]) ?\. ?(?=["`[a-z_\u0080-\uffff])/g
 const QUOTED_TEMPORARY = /["`[]((?:pg_)?temp)["`\]]\./g
 // Where DuckDB looks for a temporary table first, even if it is told to look in `main`.

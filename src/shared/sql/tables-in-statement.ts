@@ -69,7 +69,10 @@ export function tablesIn(skeleton: string, engine: string): string[] {
       const isClause = /^(?:key|for)$/.test(last) // ON DUPLICATE KEY UPDATE a = 1
       if (CHANGES.test(token) && !isClause) list('tables', 'changed')
       else list('columns')
-    } else if (BEGINS_COLUMNS.test(token)) list('columns')
+    } else if (BEGINS_COLUMNS.test(token) || BEGINS_CONDITION.test(`${last} ${token}`)) {
+      list('columns')
+    } else if (token === 'then' && clause.verb === undefined)
+      list('anything') // the next statement
     else if (BEFORE_TABLE.test(`${last} ${token}`)) clause.next = 'changed'
     else if (token === 'in' && engine === 'sqlite' && !isBefore(PARENTHESIS)) clause.next = 'read'
     else if (MODIFIERS.test(token) && (clause.next || clause.lists === 'anything')) continue
@@ -136,8 +139,9 @@ const FUNCTIONS = /^(?:insert|replace|truncate)$/
 const INSERTS = /^(?:insert|replace|merge|load)$/
 const TAKES_USING = /^(?:delete|merge)$/
 const BEGINS_COLUMNS = /^(?:where|set|by|having|limit|offset|window|qualify|perform|raise|return)$/
+const BEGINS_CONDITION = /^(?:|;|begin|else|loop|then) (?:elseif|if|until|while)$/
 const BEFORE_TABLE =
-  /^(?:value for|partition of|(?:attach )?partition|.* (?:references|inherit)|(?:|\(|,) like)$/
+  /^(?:value for|(?:select|insert|update|delete) to|partition of|(?:attach )?partition|.* (?:references|inherit)|(?:|\(|,) like)$/
 const HOLDS_TABLES = /^(?:inherits|nextval|lastval|setval|query_table|table_\w+)$/
 const MODIFIERS =
   /^(?:only|lateral|low_priority|quick|ignore|or|rollback|abort|fail|if|not|exists|concurrently|temp|temporary)$/

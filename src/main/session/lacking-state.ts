@@ -52,7 +52,7 @@ export async function assertNothingLacks(
   }
   const isOfMysql = settings.isSuccessor && engine === 'mysql'
   const given = isOfMysql ? await givenByCall(request, ask) : []
-  const made = isOfMysql && settings.lacksTables ? await textsMadeBy(request, ask) : []
+  const made = isOfMysql ? await textsMadeBy(request, settings.lacksTables, ask) : []
   const { named, unnamed, unsure } = settings.lackingFor(request, given, made)
   const lacking = [...named, ...(await withoutValue(unsure, ask))]
   if (lacking.length > 0 && !(await dropsNothing(request, engine, ask))) {
@@ -91,17 +91,20 @@ async function givenByCall(request: SentRequest, ask: Ask): Promise<string[]> {
 }
 
 /**
- * Returns the texts that a statement of MySQL computes and runs, or hands to a procedure that may run them. What is in
- * a variable only the server knows: PREPARE clear FROM @sql.
+ * Returns the texts that a statement of MySQL runs, or hands to a procedure that may run them. What is in a variable
+ * only the server knows: PREPARE clear FROM @sql. `lacksTables`: whether such a procedure could find another table.
  */
-async function textsMadeBy(request: SentRequest, ask: Ask): Promise<string[]> {
+async function textsMadeBy(
+  request: SentRequest,
+  lacksTables: boolean,
+  ask: Ask,
+): Promise<string[]> {
   const sql = request.kind === 'query' ? request.sql : ''
   const [begin, call] = RUNS_OR_CALLS.exec(sql) ?? []
-  if (begin === undefined) return []
+  if (begin === undefined || (call && !lacksTables)) return []
   const rest = sql.slice(begin.length)
   const expressions = call ? rest.slice(0, rest.lastIndexOf(')')) : rest.replace(USING, '')
-  const isComputed = /[(@]/.test(expressions)
-  if (!isComputed || !isReplaySafeSql(`SELECT ${expressions}`, 'mysql')) return []
+  if (!/\S/.test(expressions) || !isReplaySafeSql(`SELECT ${expressions}`, 'mysql')) return []
   const [values = []] = await ask(`SELECT ${expressions}`).catch((error: unknown) => {
     if (isLostConnection(error)) throw error
     return [] // then the server refuses the statement too

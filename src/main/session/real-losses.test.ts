@@ -395,6 +395,7 @@ describe('MariaDB', () => {
   // What was set, what uses it and is refused until it is set again.
   test.each([
     ['SELECT max(price) * 10 INTO @p FROM acc', 'UPDATE acc SET price = @p WHERE id = 1'],
+    ['SELECT max(price) INTO @p FROM acc', `EXECUTE IMMEDIATE 'UPDATE acc SET price = @p'`],
     ['SET @n = 0; SET @n = @n + 1', 'SELECT @n', 'SET @n = 5'],
     [
       'BEGIN NOT ATOMIC IF (1 > 0) THEN SET @block = 5;\nEND IF;\nEND',

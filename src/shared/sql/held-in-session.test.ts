@@ -38,6 +38,7 @@ test.each<[string, string, boolean]>([
   ['postgres', 'SELECT 1 FROM a WINDOW goods AS (ORDER BY b)', false],
   ['postgres', `SELECT 1 FROM json_to_recordset('[]') AS a(b int, goods int)`, false],
   ['postgres', 'total := goods + 1', false],
+  ['postgres', 'EXIT WHEN goods > 1', false],
   ['postgres', 'SELECT count(*) INTO goods FROM a', false],
   ['postgres', 'SELECT * FROM pg_temp.goods', true],
   ['mysql', 'SELECT * FROM shop.goods', true],

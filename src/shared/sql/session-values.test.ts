@@ -16,7 +16,13 @@ test.each<[string, string[]]>([
   ['SELECT max(a) INTO @x FROM t', []],
   ['SELECT @rn := @rn + 1, n FROM t, (SELECT @rn := 0) r', []],
   ['PREPARE s FROM @sql', ['@sql']],
+  ['UPDATE t SET a = @@`identity`', ['@@`identity`']],
   [`INSERT INTO t VALUES ('me@home', @@sql_mode)`, []],
   [`GRANT SELECT ON x TO 'a'@'localhost'`, []],
   ['CREATE TRIGGER x BEFORE INSERT ON t FOR EACH ROW SET @s = @s + 1', []],
 ])('%s', (sql, expected) => expect(sessionValues(sql, 'mysql').uses).toEqual(expected))
+
+test('SQLite finds a function by its name in quotes too', () => {
+  const { uses } = sessionValues('INSERT INTO t VALUES ("last_insert_rowid"())', 'sqlite')
+  expect(uses).toEqual(['last_insert_rowid()'])
+})

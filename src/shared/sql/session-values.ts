@@ -29,7 +29,10 @@ export function sessionValues(sql: string, engine: string): SessionValues {
   const finds = READS[engine]
   if (!finds) return NONE
   // The name of a variable may be a text, which a skeleton hides: @'a' is @a.
-  const skeleton = runSkeletonWithNames(withNamesInBackquotes(sql), engine)
+  const skeleton = runSkeletonWithNames(withNamesInBackquotes(sql), engine).replace(
+    QUOTED_FUNCTION,
+    '$1',
+  )
   if (MAKES_ROUTINE.test(skeleton)) return NONE // whose body runs later
   const values = skeleton.match(finds.values) ?? []
   const [usesLast] = finds.last.exec(skeleton) ?? []
@@ -60,13 +63,14 @@ const VARIABLES = new RegExp(VARIABLE, 'g')
 const ASSIGNED = new RegExp(`${VARIABLE}(?= ?:=)|\\binto ${VARIABLE}(?: ?, ?${VARIABLE})*`, 'g')
 // The usual way to begin to count rows, which comes before all else in the statement.
 const BEGUN = new RegExp(`\\( ?select [^()]*?(${VARIABLE}) ?:= ?(?:-?[\\d.]+|null|'')`, 'g')
+const QUOTED_FUNCTION = /["`[](\w+)["`\]](?= ?\( ?\))/g
 export const MAKES_ROUTINE =
   /^(?:create|alter)\b[^(]*\b(?:procedure|function|trigger|event|package)\b/
 
 const READS: Readonly<Record<string, { readonly values: RegExp; readonly last: RegExp }>> = {
   mysql: {
     values:
-      /\blast_insert_id ?\( ?\)|@@(?:session ?\. ?|local ?\. ?)?(?:identity|last_insert_id)\b|\blastval ?\([^)]*\)|\bprevious value for [^\s,;)]+/g,
+      /\blast_insert_id ?\( ?\)|@@(?:session ?\. ?|local ?\. ?)?`?(?:identity|last_insert_id)\b`?|\blastval ?\([^)]*\)|\bprevious value for [^\s,;)]+/g,
     last: /\b(?:found_rows|row_count) ?\( ?\)|^show (?:warnings|errors|count ?\(.*)|^get .*\bdiagnostics\b/,
   },
   sqlite: { values: /\blast_insert_rowid ?\( ?\)/g, last: /\b(?:total_)?changes ?\( ?\)/ },

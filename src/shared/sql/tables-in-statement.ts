@@ -69,7 +69,7 @@ export function tablesIn(skeleton: string, engine: string): string[] {
       const isClause = /^(?:key|for)$/.test(last) // ON DUPLICATE KEY UPDATE a = 1
       if (CHANGES.test(token) && !isClause) list('tables', 'changed')
       else list('columns')
-    } else if (BEGINS_COLUMNS.test(token) || BEGINS_CONDITION.test(`${last} ${token}`)) {
+    } else if (BEGINS_COLUMNS.test(token) || BEGINS_STEP.test(`${last} ${token}`)) {
       list('columns')
     } else if (token === 'then' && clause.verb === undefined)
       list('anything') // the next statement
@@ -138,8 +138,10 @@ const CHANGES = /^(?:insert|replace|update|merge|truncate|pivot|unpivot)$/
 const FUNCTIONS = /^(?:insert|replace|truncate)$/
 const INSERTS = /^(?:insert|replace|merge|load)$/
 const TAKES_USING = /^(?:delete|merge)$/
-const BEGINS_COLUMNS = /^(?:where|set|by|having|limit|offset|window|qualify|perform|raise|return)$/
-const BEGINS_CONDITION = /^(?:|;|begin|else|loop|then) (?:elseif|if|until|while)$/
+const BEGINS_COLUMNS = /^(?:where|set|by|having|limit|offset|window|qualify)$/
+// The first words of a statement in a routine that names variables: IF, RETURN, FETCH. Its condition may stand alone.
+const BEGINS_STEP =
+  /^(?:|;|begin|else|loop|then) (?:continue|elseif|exit|fetch|for|foreach|get|if|not|perform|raise|return|until|while)$/
 const BEFORE_TABLE =
   /^(?:value for|(?:select|insert|update|delete) to|partition of|(?:attach )?partition|.* (?:references|inherit)|(?:|\(|,) like)$/
 const HOLDS_TABLES = /^(?:inherits|nextval|lastval|setval|query_table|table_\w+)$/

@@ -767,6 +767,28 @@ test.each(['commit', 'rollback', 'look-up'])(
   },
 )
 
+test('a file of statements runs without a lost temporary table only after the user has read so', async () => {
+  await run('TRUNCATE visits')
+  await run('CREATE TEMP TABLE visits (page text)')
+  await killServerSessions()
+  await expect.poll(() => session.isLost()).toBe(true)
+  await session.recoverFromLoss()
+  const folder = mkdtempSync(join(tmpdir(), 'ketrel-import-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  const filePath = join(folder, 'visits.sql')
+  writeFileSync(filePath, `INSERT INTO visits VALUES ('home')`)
+  const target = { schema: 'public', table: 'visits', columns: [], preStatements: [] }
+  const importFile = () => {
+    const { connectionGen } = push.mock.lastCall![1] as { connectionGen: number } // of the new session
+    const job = { jobId: 'file', connectionGen, filePath, format: 'sql', ...target } as const
+    return session.callWorker({ kind: 'importRun', job }, 'importResult')
+  }
+  await expect(importFile()).rejects.toThrow('CREATE TEMP TABLE visits')
+  expect(await run('SELECT page FROM public.visits')).toEqual([])
+  await expect(importFile()).resolves.toMatchObject({ result: { ok: true } })
+  await connect()
+})
+
 test.each(['alone', 'after a look-up of the page'])(
   'an import that is cut off before its commit says so, and the next statement runs: %s',
   async (met) => {

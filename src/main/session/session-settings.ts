@@ -248,9 +248,12 @@ export class SessionSettings {
       isOfUser &&
       !isTold &&
       texts.some((sql) => refinesHeld(name.slice(HELD.length), sql, engine, database))
+    const isFile = request.kind === 'importRun' && request.job.format === 'sql' // which may use anything
     const untold = lacking.filter(
       (one) =>
-        ((isOfUser ? one.untold : one.untold === 'anybody') && !isSetAgain(one)) || isRefined(one),
+        ((isOfUser ? one.untold : one.untold === 'anybody') && !isSetAgain(one)) ||
+        (isFile && !one.isTold) ||
+        isRefined(one),
     )
     this.#lasting = this.#lasting.map((one) =>
       untold.some(({ name }) => name === one.name)

@@ -126,10 +126,9 @@ export class SessionSettings {
   /** Whether routines have been made since one knows which use what is lacking, and the request may run one. */
   needsRoutinesFor(request: SentRequest): boolean {
     if (!this.#mayHaveNewRoutines || this.#txnState === 'error') return false
-    const mayRun = textsOf(request).some((sql) => {
-      const skeleton = sqlSkeleton(sql, this.engine)
-      return !RUNS_NO_ROUTINE.test(skeleton) && !MAKES_EMPTY.test(skeleton)
-    })
+    const mayRun = textsOf(request).some(
+      (sql) => mayRunRoutine(sql, this.engine) && !MAKES_EMPTY.test(sqlSkeleton(sql, this.engine)),
+    )
     if (mayRun) this.#mayHaveNewRoutines = false
     return mayRun
   }
@@ -188,99 +187,121 @@ export class SessionSettings {
     given: readonly string[] = [],
     made: readonly string[] = [],
   ): Lacking {
-    const nothing: Lacking = { named: [], unnamed: [], unsure: [] }
-    if (!this.#isSuccessor) return nothing
-    const { engine } = this
     const texts = [...textsOf(request), ...made]
-    const isOfUser = isOfUsersTransaction(request)
-    if (texts.length === 0 && !isOfUser) return nothing
+    if (!this.#isSuccessor || (texts.length === 0 && !isOfUsersTransaction(request))) {
+      return { named: [], unnamed: [], unsure: [] }
+    }
     const settings = this.#passing.filter(isSetting).reduce(withSetting, this.#lasting)
     const lacking = settings.filter(({ isLacking }) => isLacking)
-    const values = texts.map((sql) => sessionValues(sql, engine))
-    const used = values
-      .flatMap(({ uses }) => uses)
-      .filter((value) => !given.includes(variableName(value)))
-    const running = texts
-      .filter((sql) => !RUNS_NO_ROUTINE.test(sqlSkeleton(sql, engine)))
-      .map((sql) => ({ sql, lowered: sql.toLowerCase() }))
-    const database = this.#database
-    const runsOneOf = (routes: readonly Route[]) =>
-      routes.some((route) =>
-        running.some(({ sql, lowered }) => {
-          const { name, onChange } = route
-          if (!namesRoute(route, lowered, database)) return false
-          if (!isReplaySafeSql(sql, engine)) return true
-          // A view of any schema, or a function with a name that is harmless elsewhere.
-          const isNamed = (kind: string) => usesHeld(`${kind} ${name}`, sql, 'mysql')
-          return !onChange && (isNamed('table') || isNamed('macro'))
-        }),
-      )
-    const hidden = this.#hiddenReads.filter(({ usedBy }) => runsOneOf(usedBy))
-    used.push(...hidden.filter(({ isOfLast }) => !isOfLast).map(({ value }) => value))
-    const isUsed = ({ name, request: made, usedBy = [] }: SessionSetting) => {
-      if (name.startsWith('@')) {
-        return used.some((value) => variableName(value) === name) || runsOneOf(usedBy)
-      }
-      if (!name.startsWith(HELD)) return texts.some((sql) => namesSetting(name, sql))
-      // Then a plain name means the temporary table only where there is no other, and fails by itself.
-      const isLast = ENDS_TEMPORARY.test(this.#path)
-      return (
-        texts.some(
-          (sql) =>
-            (!(isLast && !/\bpg_temp\b/i.test(sql)) && comesToHeld(name, sql, engine, database)) ||
-            mayMeanSequence(made.sql, sql),
-        ) || runsOneOf(usedBy)
-      )
-    }
-    const missed = lacking.filter(isUsed)
-    const named = missed.map(wordsOf)
-    const last = [
-      ...values.map(({ usesLast }) => usesLast).filter((text) => text !== undefined),
+    const values = texts.map((sql) => sessionValues(sql, this.engine))
+    const hidden = this.#hiddenReads.filter(({ usedBy }) => this.#runsOneOf(usedBy, texts))
+    const used = [
+      ...values.flatMap(({ uses }) => uses).filter((value) => !given.includes(variableName(value))),
+      ...hidden.filter(({ isOfLast }) => !isOfLast).map(({ value }) => value),
+    ]
+    const usedOfLast = [
+      ...values.flatMap(({ usesLast }) => usesLast ?? []),
       ...hidden.filter(({ isOfLast }) => isOfLast).map(({ value }) => value),
     ]
-    if (!this.#hasCounted) named.push(...last.map((text) => text.toUpperCase()))
+    const missed = lacking.filter((one) => this.#isUsed(one, texts, used))
+    const named = missed.map(wordsOf)
+    if (!this.#hasCounted) named.push(...usedOfLast.map((text) => text.toUpperCase()))
+    const others = lacking.filter((one) => !missed.includes(one))
+    const unnamed = [
+      ...this.#tellOnce(lacking, request, texts),
+      ...this.#tellOfComputedNames(others, request, texts),
+    ]
+    const isKnown = (value: string) => settings.some(({ name }) => name === variableName(value))
+    return {
+      named: [...new Set(named)],
+      unnamed: [...new Set(unnamed.map(wordsOf))],
+      unsure: [...new Set(used)].filter((value) => !isKnown(value)),
+    }
+  }
+
+  #isUsed(setting: SessionSetting, texts: readonly string[], values: readonly string[]): boolean {
+    const { name, request: made, usedBy = [] } = setting
+    if (name.startsWith('@')) {
+      return values.some((value) => variableName(value) === name) || this.#runsOneOf(usedBy, texts)
+    }
+    if (!name.startsWith(HELD)) return texts.some((sql) => namesSetting(name, sql))
+    // Then a plain name means the temporary table only where there is no other, and fails by itself.
+    const isLast = ENDS_TEMPORARY.test(this.#path)
+    const isNamed = (sql: string) =>
+      (!isLast || /\bpg_temp\b/i.test(sql)) && comesToHeld(name, sql, this.engine, this.#database)
+    return (
+      texts.some((sql) => isNamed(sql) || mayMeanSequence(made.sql, sql)) ||
+      this.#runsOneOf(usedBy, texts)
+    )
+  }
+
+  #runsOneOf(routes: readonly Route[], texts: readonly string[]): boolean {
+    if (routes.length === 0) return false
+    return texts.some((sql) => {
+      const lowered = sql.toLowerCase()
+      const named = routes.filter((route) => namesRoute(route, lowered, this.#database))
+      if (named.length === 0 || !mayRunRoutine(sql, this.engine)) return false
+      if (!isReplaySafeSql(sql, this.engine)) return true
+      // A view of any schema, or a function with a name that is harmless elsewhere.
+      return named.some(
+        ({ name, onChange }) =>
+          !onChange && ['table', 'macro'].some((kind) => usesHeld(`${kind} ${name}`, sql, 'mysql')),
+      )
+    })
+  }
+
+  /** Returns what the user has to read of before anything else runs, and counts it as told. */
+  #tellOnce(
+    lacking: readonly SessionSetting[],
+    request: SentRequest,
+    texts: readonly string[],
+  ): SessionSetting[] {
+    const { engine } = this
+    const isOfUser = isOfUsersTransaction(request)
     const isSetAgain = ({ name, request: { sql } }: SessionSetting) =>
       texts.some(
         (text) => text === sql || (name.startsWith(CALL) && calledIn(text, engine).includes(name)),
       )
     // It may as well be the first line of a script that begins anew, so it runs the second time.
-    const isRefined = ({ name, isTold }: SessionSetting) =>
-      isOfUser &&
-      !isTold &&
-      texts.some((sql) => refinesHeld(name.slice(HELD.length), sql, engine, database))
+    const isRefined = ({ name }: SessionSetting) =>
+      texts.some((sql) => refinesHeld(name.slice(HELD.length), sql, engine, this.#database))
     const isFile = request.kind === 'importRun' && request.job.format === 'sql' // which may use anything
-    const untold = lacking.filter(
-      (one) =>
-        ((isOfUser ? one.untold : one.untold === 'anybody') && !isSetAgain(one)) ||
-        (isFile && !one.isTold) ||
-        isRefined(one),
-    )
-    this.#lasting = this.#lasting.map((one) =>
-      untold.some(({ name }) => name === one.name)
-        ? { ...one, untold: isOfUser ? undefined : 'user', isTold: isOfUser }
-        : one,
-    )
-    const isOfPage = request.kind === 'query' && request.internal
-    const doubted = isOfPage ? [] : lacking.filter((one) => one.runners && !missed.includes(one))
-    const runners = [...new Set(doubted.flatMap((one) => one.runners!))]
-    const computed = running.flatMap(({ sql }) => givenComputedNames(sql, runners))
-    const isGiven = (name: string) => computed.includes(name)
-    untold.push(...doubted.filter((one) => one.runners!.some(isGiven)))
-    this.#lasting = this.#lasting.map((one) =>
-      one.runners && doubted.some(({ name }) => name === one.name)
-        ? {
-            ...one,
-            runners: one.runners.filter((name) => !isGiven(name)),
-            toldRunners: [...(one.toldRunners ?? []), ...computed],
-          }
-        : one,
-    )
-    const isKnown = (value: string) => settings.some(({ name }) => name === variableName(value))
-    return {
-      named: [...new Set(named)],
-      unnamed: [...new Set(untold.map(wordsOf))],
-      unsure: [...new Set(used)].filter((value) => !isKnown(value)),
-    }
+    const untold = lacking.filter((one) => {
+      const isFelt = isOfUser ? one.untold : one.untold === 'anybody'
+      return (isFelt && !isSetAgain(one)) || (isOfUser && !one.isTold && (isFile || isRefined(one)))
+    })
+    this.#change(untold, (one) => {
+      return { ...one, untold: isOfUser ? undefined : 'user', isTold: isOfUser }
+    })
+    return untold
+  }
+
+  /** The same for what a routine may come to by a name that the statement computes. */
+  #tellOfComputedNames(
+    lacking: readonly SessionSetting[],
+    request: SentRequest,
+    texts: readonly string[],
+  ): SessionSetting[] {
+    if (request.kind === 'query' && request.internal) return []
+    const runners = [...new Set(lacking.flatMap((one) => one.runners ?? []))]
+    const computed = texts
+      .filter((sql) => runners.length > 0 && mayRunRoutine(sql, this.engine))
+      .flatMap((sql) => givenComputedNames(sql, runners))
+    const untold = lacking.filter((one) => one.runners?.some((name) => computed.includes(name)))
+    this.#change(untold, (one) => ({
+      ...one,
+      runners: one.runners?.filter((name) => !computed.includes(name)),
+      toldRunners: [...(one.toldRunners ?? []), ...computed],
+    }))
+    return untold
+  }
+
+  #change(
+    settings: readonly SessionSetting[],
+    change: (setting: SessionSetting) => SessionSetting,
+  ): void {
+    const names = new Set(settings.map(({ name }) => name))
+    this.#lasting = this.#lasting.map((one) => (names.has(one.name) ? change(one) : one))
   }
 
   noteFailure(txnState: TxnState): void {
@@ -378,7 +399,7 @@ export class SessionSettings {
     const onlyReads = isReplaySafeSql(request.sql, engine)
     const noted = onlyReads ? this.#reads : this.#calls
     if (noted.size > MOST_CALLS || (onlyReads && engine !== 'postgres')) return
-    if (RUNS_NO_ROUTINE.test(sqlSkeleton(request.sql, engine))) return
+    if (!mayRunRoutine(request.sql, engine)) return
     const names = onlyReads ? readIn(request.sql) : calledIn(request.sql, engine)
     for (const name of names) noted.set(name.slice(CALL.length), request)
     this.#lasting = this.#lasting.filter(
@@ -396,8 +417,7 @@ export class SessionSettings {
         isVariable(one) ? { ...one, mayHaveChanged: true } : one,
       )
     }
-    const [, text = ''] = RUNS_TEXT.exec(request.sql) ?? []
-    const setByText = sessionValues(text.replaceAll("''", "'"), 'mysql').sets
+    const setByText = sessionValues(textRunBy(request.sql), 'mysql').sets
     for (const variable of [...sets, ...setByText]) {
       this.#lasting = withSetting(this.#lasting, {
         request: repeated(request),
@@ -440,6 +460,10 @@ function textsOf(request: SentRequest): readonly string[] {
     default:
       return []
   }
+}
+
+function mayRunRoutine(sql: string, engine: ConnectionEngine): boolean {
+  return !RUNS_NO_ROUTINE.test(sqlSkeleton(sql, engine))
 }
 
 /** The routines that a statement calls, and the tables whose triggers it runs, as settings are named. */
@@ -578,11 +602,20 @@ function heldIn(
 ): SessionSetting[] {
   const makes = /^\s*create\b/i.test(request.sql) ? MAKES_PLAIN : SELECTS_INTO_PLAIN
   const sql = makesTemporary ? request.sql.replace(makes, '$& temp') : request.sql
-  const held = heldInSession(sql, engine, database)
+  const held = [sql, textRunBy(sql)].flatMap((text) => heldInSession(text, engine, database))
   return held.map(({ name, isReleased }) => {
     return { request, name: HELD + name, isReleased, isRepeatable: false, isOfPage: false }
   })
 }
+
+/** Returns the statement that MySQL makes of a text, now or with the next EXECUTE. */
+function textRunBy(sql: string): string {
+  const [, quote = "'", text = ''] = RUNS_TEXT.exec(sql) ?? []
+  return text.replaceAll(quote + quote, quote)
+}
+
+const RUNS_TEXT =
+  /^\s*(?:prepare\s+\S+\s+from|execute\s+immediate)\s+(['"])((?:(?!\1)[^]|\1\1)*)\1/i
 
 function repeated({ sql, params }: SessionSetting['request']): SessionSetting['request'] {
   return { kind: 'query', sql, params, internal: true }
@@ -591,8 +624,6 @@ function repeated({ sql, params }: SessionSetting['request']): SessionSetting['r
 const LAST_NAME =
   /\b(?:as|database|detach)\s+("[^"]*"|'[^']*'|`[^`]*`|\[[^\]]*\]|[^\s"'`[;]+)\s*;?$/i
 const ATTACHES_MEMORY = /^\s*attach\s+(?:database\s+)?(?:''|':memory:'|'file:[^']*\bmode=memory)/i // and empty again
-// A statement that is made from a text, now or with the next EXECUTE.
-const RUNS_TEXT = /^\s*(?:prepare\s+\S+\s+from|execute\s+immediate)\s+'((?:[^']|'')*)'/i
 const ALL = 'all' // of RESET ALL, which keeps tables and locks
 const DISCARDED = 'discarded'
 const CALL = 'call '

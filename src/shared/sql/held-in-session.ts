@@ -30,16 +30,10 @@ function heldAsNamed(sql: string, engine: string): readonly Held[] {
     (engine === 'mysql' ? undefined : MAKES_IN_TEMPORARY.exec(skeleton)) ??
     []
   if (made !== undefined) return /\bon commit drop\b/.test(skeleton) ? [] : [holds('table', made)]
-  const [, macro] = engine === 'duckdb' ? (MAKES_MACRO.exec(skeleton) ?? []) : []
-  if (macro !== undefined) return [holds('macro', macro)]
-  const [, type] = engine === 'duckdb' ? (MAKES_TYPE.exec(skeleton) ?? []) : []
-  if (type !== undefined) return [holds('type', type)]
-  const [, ofType, dropped] = engine === 'duckdb' ? (DROPS_IN_DUCKDB.exec(skeleton) ?? []) : []
-  if (dropped !== undefined) return [gives(ofType ? 'type' : 'macro', dropped)]
-  const [, trigger] = MAKES_TRIGGER.exec(skeleton) ?? []
-  if (trigger !== undefined) return [holds('trigger', trigger)]
-  const [, droppedTrigger] = DROPS_TRIGGER.exec(skeleton) ?? []
-  if (droppedTrigger !== undefined) return [gives('trigger', droppedTrigger)]
+  const [, givesUp, trigger] = OF_TRIGGER.exec(skeleton) ?? []
+  if (trigger !== undefined) return [(givesUp ? gives : holds)('trigger', trigger)]
+  const [, drops, isType, ofDuckdb] = (engine === 'duckdb' && OF_DUCKDB.exec(skeleton)) || []
+  if (ofDuckdb !== undefined) return [(drops ? gives : holds)(isType ? 'type' : 'macro', ofDuckdb)]
   if (DISCARDS.test(skeleton)) return [gives('table')]
   if (MAKES_ROUTINE.test(skeleton)) return [] // whose body runs later
   if (engine === 'postgres' && skeleton.startsWith('do ')) return heldByBlock(sql)
@@ -47,9 +41,9 @@ function heldAsNamed(sql: string, engine: string): readonly Held[] {
     const held = heldBySteps(skeleton, engine).filter(({ name }) => !/^lock\b/.test(name))
     return [...held, ...locksOf(sql, skeleton, engine)]
   }
-  const [drops] = DROPS.exec(skeleton) ?? []
-  if (drops !== undefined) {
-    const names = skeleton.slice(drops.length).replace(/ (?:cascade|restrict)$/, '')
+  const [dropped] = DROPS.exec(skeleton) ?? []
+  if (dropped !== undefined) {
+    const names = skeleton.slice(dropped.length).replace(/ (?:cascade|restrict)$/, '')
     return names.split(',').map((name) => gives('table', name))
   }
   if (RELEASES_ALL.test(skeleton)) return [gives('lock')]
@@ -115,14 +109,9 @@ function heldInMysql(skeleton: string): Held[] {
 export function usesHeld(name: string, sql: string, engine: string, database?: string): boolean {
   const skeleton = skeletonOf(sql, engine).replace(COMMENTS_ON_COLUMN, 'comment on table $1')
   const kind = name.split(' ', 1)[0]!
-  const [called, madeIn] =
-    engine === 'mysql' && kind === 'table'
-      ? name
-          .slice(kind.length + 1)
-          .split('.')
-          .reverse()
-      : [name.slice(kind.length + 1)]
-  if (called === undefined) return false
+  const named = name.slice(kind.length + 1)
+  const [, madeIn, inPlace] = (engine === 'mysql' && kind === 'table' && IN_PLACE.exec(named)) || []
+  const called = inPlace ?? named
   // Where a database is not known, it may be the same.
   const isThere = (other = database) =>
     madeIn === undefined || other === undefined || other.toLowerCase() === madeIn
@@ -194,25 +183,21 @@ const SELECTS_INTO = new RegExp(`^(?:select|with)\\b.* into ${TEMPORARY}(?:table
 const MAKES_IN_TEMPORARY = new RegExp(
   `^(?:create (?:or replace |virtual )?(?:table|sequence|view) (?:if not exists )?|(?:select|with)\\b.* into )((?:pg_)?temp\\.${NAME})`,
 )
-const MAKES_MACRO = new RegExp(
-  `^create (?:or replace )?(?:${TEMPORARY})?(?:macro|function) (?:if not exists )?(${NAME})`,
-)
-const MAKES_TYPE = new RegExp(
-  `^create (?:or replace )?(?:${TEMPORARY})?type (?:if not exists )?(${NAME})`,
-)
-const DROPS_IN_DUCKDB = new RegExp(
-  `^drop (?:(type)|(?:macro|function)(?: table)?) (?:if exists )?(${NAME})`,
+const OF_DUCKDB = new RegExp(
+  `^(?:create (?:or replace )?(?:${TEMPORARY})?|(drop) )(?:(type)|(?:macro|function)(?: table)?) (?:if (?:not )?exists )?(${NAME})`,
 )
 // 'a'::mood, CAST('a' AS mood), CREATE TABLE days (day mood)
 const BEFORE_TYPE = /:: ?$|\bcast ?\(.* as $|^create (?:[a-z]+ )*table .*[(,] ?[^\s(),]+ $/
-const MAKES_TRIGGER = new RegExp(`^create ${TEMPORARY}trigger (?:if not exists )?(${NAME})`)
-const DROPS_TRIGGER = new RegExp(`^drop trigger (?:if exists )?(${NAME})$`)
+const OF_TRIGGER = new RegExp(
+  `^(?:create ${TEMPORARY}|(drop) )trigger (?:if (?:not )?exists )?(${NAME})`,
+)
 const DISCARDS = /^discard temp/
 const DROPS = /^drop (?:temporary )?(?:table|sequence|view) (?:if exists )?/
 const DROPS_TEMPORARY = /^drop (?:temporary|(?:table|sequence|view) (?:if exists )?(?:pg_)?temp\.)/
 const RENAMES = new RegExp(
   `^(?:alter (?:table|view|sequence) (?:if exists )?(?:only )?(${NAME}) rename(?: to| as)?|rename table (?:if exists )?(${NAME}) to) (${NAME})$`,
 )
+const IN_PLACE = /^([^.]+)\.(.+)$/s
 const COMMENTS_ON_COLUMN = new RegExp(
   `^comment on column (${PART}(?:\\.${PART})?)\\.${PART}(?= is )`,
 )

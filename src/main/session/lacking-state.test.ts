@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { errorWithCode } from '../../shared/errors/error-code'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
-import type { Ask } from './hidden-uses'
-import { assertNothingLacks, noteHiddenUses } from './lacking-state'
+import type { Ask } from './routine-texts'
+import { assertNothingLacks } from './lacking-state'
+import { noteHiddenUses } from './note-hidden-uses'
 import { SessionSettings } from './session-settings'
 
 const query = (sql: string) => ({ kind: 'query', sql }) as const

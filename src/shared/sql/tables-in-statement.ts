@@ -97,6 +97,7 @@ function beginsQuery({ verb }: Clause, last: string): boolean {
   return last === 'with' || last === 'recursive' || (last === ',' && verb !== 'select')
 }
 
+/** Returns what is known where a parenthesis opens. */
 function within(clause: Clause, last: string): Clause {
   const { next, naming } = clause
   if (next) return { lists: 'tables', next, queries: [] }
@@ -106,6 +107,7 @@ function within(clause: Clause, last: string): Clause {
   return { lists, isCall: NAME.test(last), isNamed, queries: [] }
 }
 
+/** Goes back to the clause around a parenthesis that closes. A query of a WITH can be used from there on. */
 function closeLast(clauses: Clause[]): void {
   const closed = clauses.length > 1 ? clauses.pop() : undefined
   const clause = clauses.at(-1)!

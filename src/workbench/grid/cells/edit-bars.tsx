@@ -9,6 +9,7 @@ import {
   type PendingEditsError,
 } from '../../store/edits/pending-edit'
 import { runCommand } from '../../commands/run-command'
+import { discardColumns } from '../../store/edits/discard-edits'
 import { editsOf } from '../../store/edits/edits-by-tab'
 import { findTable } from '../../store/tables/table-key'
 import type { GridModel } from '../grid-model'
@@ -83,6 +84,17 @@ export function EditBars({ grid }: { grid: GridModel }) {
               onClick={() => useSession.getState().openEditConflicts()}
             >
               Review
+            </Button>
+          ) : failure.goneColumns ? (
+            <Button
+              type="button"
+              size="xs"
+              onClick={() => {
+                discardColumns(failure.goneColumns!, tab.id)
+                grid.refocus()
+              }}
+            >
+              Discard
             </Button>
           ) : (
             failure.editIds.length > 0 && (

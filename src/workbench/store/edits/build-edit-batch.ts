@@ -25,6 +25,7 @@ import {
   findTable,
   operatorSchemas,
   starOf,
+  tableColumns,
   tablePkNames,
   type ColumnTypes,
 } from '../tables/table-key'
@@ -37,6 +38,13 @@ export interface BatchStatement extends EditStatement {
 export interface EditBatch {
   readonly updates: readonly BatchStatement[] // in the order in which they run
   readonly editIds: readonly (readonly string[])[] // of each statement, the edits that it saves
+}
+
+interface KnownColumns {
+  readonly names: ReadonlySet<string> // empty while they have not been read
+  readonly binary: ColumnTypes
+  readonly operators: ColumnTypes
+  readonly key: string[]
 }
 
 export interface BatchOptions {
@@ -94,10 +102,11 @@ export function buildEditBatch(
     add(kind, from, buildSql({ ...row, guards: [] }), { watch })
   }
 
-  const known = new Map<string, { binary: ColumnTypes; operators: ColumnTypes; key: string[] }>()
+  const known = new Map<string, KnownColumns>()
   function columnsOf(edit: PendingEdit) {
     const table = JSON.stringify([edit.schema, edit.table])
     const columns = known.get(table) ?? {
+      names: new Set(tableColumns(schema, edit.schema, edit.table).map(({ name }) => name)),
       binary: binaryColumns(schema, dialect.engine, edit),
       operators: operatorSchemas(schema, edit),
       key: tablePkNames(schema, edit.schema, edit.table),
@@ -113,9 +122,14 @@ export function buildEditBatch(
 
   const rowOf = (edit: ExistingRowEdit) => ({ ...tableOf(edit), pkValues: edit.pkValues })
 
-  /** The loaded values that the row must still have in the columns that are not its key. */
-  const guardsOf = ({ originalRow = [], pkValues, unguarded }: ExistingRowEdit): EditGuard[] =>
-    unguarded ? [] : originalRow.filter(({ column }) => !Object.hasOwn(pkValues, column))
+  /** The loaded values that the row must still have in the columns that are not its key, and not dropped since. */
+  function guardsOf(edit: ExistingRowEdit): EditGuard[] {
+    const { originalRow = [], pkValues, unguarded } = edit
+    if (unguarded) return []
+    const { names } = columnsOf(edit)
+    const isThere = (column: string) => names.size === 0 || names.has(column)
+    return originalRow.filter(({ column }) => !Object.hasOwn(pkValues, column) && isThere(column))
+  }
 
   const deletedRows = new Set<string>()
   const updatedRows = new Map<string, [ChangedCell, ...ChangedCell[]]>()

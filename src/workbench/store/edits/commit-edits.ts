@@ -13,7 +13,7 @@ import { reloadTableTab, runTableCountQuery, runTableDataQuery } from '../tables
 import { noteChange } from '../tables/outdated-tables'
 import { patchTabById } from '../tabs/patch-tab'
 import type { WorkbenchTab } from '../tabs/workbench-tab'
-import { sendForTab } from '../query/primary-requests'
+import { sendForTab, wasCancelled } from '../query/primary-requests'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
 import type { Session, SessionGet, SessionSet } from '../session'
 import { resultPatch } from '../query/tab-results'
@@ -25,6 +25,7 @@ import { buildEditBatch, type EditBatch } from './build-edit-batch'
 import type { StatementConflict } from './edit-conflicts'
 import { editsOf, withTabEdits } from './edits-by-tab'
 import { overlayRows, pendingInsertsFor, type OverlayRow } from './overlay-rows'
+import { findGoneColumns } from './find-gone-columns'
 import { findMissingMembers } from './missing-members'
 import {
   isNewRow,
@@ -180,7 +181,9 @@ async function send(
     const failed = batch.editIds[failedStatementIndex(error) ?? -1]
     if (isUnknown) throw tellFailure(set, tabId, UNKNOWN_OUTCOME, failed, 'unknown')
     const outcome = hasCode(error, 'EDITS_UNDONE') ? 'nothing-saved' : undefined
-    throw tellFailure(set, tabId, message, failed, outcome)
+    const gone = outcome && !wasCancelled(tabId) && (await findGoneColumns(get, left))
+    if (!gone) throw tellFailure(set, tabId, message, failed, outcome)
+    throw tellFailure(set, tabId, gone.message, gone.editIds, outcome, gone.goneColumns)
   } finally {
     set({ pendingEditsBusy: false, commitInFlightIds: [] })
   }
@@ -248,8 +251,9 @@ function tellFailure(
   message: string,
   editIds: readonly string[] = [],
   outcome?: PendingEditsError['outcome'],
+  goneColumns?: PendingEditsError['goneColumns'],
 ): Error {
-  set({ pendingEditsError: { message, editIds, tabId, outcome } })
+  set({ pendingEditsError: { message, editIds, tabId, outcome, goneColumns } })
   return new Error(message)
 }
 

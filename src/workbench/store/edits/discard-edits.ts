@@ -5,7 +5,7 @@ import { sameTarget } from '../../../shared/recovery/same-target'
 import { useSession } from '../use-session'
 import { useUpdateToasts } from '../use-update-toasts'
 import { editsOf, withTabEdits } from './edits-by-tab'
-import type { PendingEdit } from './pending-edit'
+import { isChangedCell, isNewRow, type PendingEdit } from './pending-edit'
 import { readAwaitedRows } from './edits-on-newest-rows'
 import { withReturned } from './stage-edits'
 
@@ -14,6 +14,24 @@ const TOAST = 'discarded-edits'
 
 export function discardEdits(tabId = useSession.getState().activeTabId): void {
   discardOnly((_, holder) => holder === tabId)
+}
+
+/** Discards what a tab has staged for some columns. New rows stay, without these values. */
+export function discardColumns(columns: readonly string[], tabId: string): void {
+  discardOnly(
+    (edit, holder) => holder === tabId && isChangedCell(edit) && columns.includes(edit.column),
+  )
+  useSession.setState(({ pendingEditsByTab }) => {
+    const edits = editsOf(pendingEditsByTab, tabId).map((edit) => {
+      if (!isNewRow(edit)) return edit
+      const values = Object.entries(edit.values).filter(([column]) => !columns.includes(column))
+      return { ...edit, values: Object.fromEntries(values) }
+    })
+    return {
+      pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, edits),
+      pendingEditsError: null,
+    }
+  })
 }
 
 /** Discards the edits that `isMeant` picks, whichever tabs hold them. */

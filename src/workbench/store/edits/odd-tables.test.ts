@@ -273,6 +273,27 @@ test.each<TableEngine>(['postgres', 'mysql', 'sqlite'])(
   },
 )
 
+test.each<TableEngine>(['postgres', 'mysql', 'sqlite'])(
+  '%s: a column that somebody dropped holds up only what was typed there',
+  async (engine) => {
+    const { server, store, tab, edit, commit } = await open(
+      engine,
+      'CREATE TABLE t (id int PRIMARY KEY, old varchar(9), name varchar(9))',
+      `INSERT INTO t VALUES (1, 'a', 'a'), (2, 'b', 'b'), (3, 'c', 'c')`,
+    )
+    const { discardColumns } = await import('./discard-edits')
+    edit(0, 'old', 'x')
+    edit(1, 'name', 'y')
+    store().deleteRow(2) // compares the row with what was loaded
+    store().insertRow({ id: '4', old: 'z', name: 'new' })
+    await server.elsewhere('ALTER TABLE t DROP COLUMN old')
+    expect(await commit()).toMatch(/^The table no longer has the column old\. Discard/)
+    discardColumns(store().pendingEditsError!.goneColumns!, tab().id)
+    expect(await commit()).toBeUndefined()
+    expect(await server.elsewhere('SELECT name FROM t ORDER BY id')).toEqual(['a', 'y', 'new'])
+  },
+)
+
 test('a change of somebody else to a column called constructor is seen like any other', async () => {
   const { server, store, edit, commit } = await open(
     'sqlite',

@@ -89,6 +89,7 @@ export interface PendingEditsError {
   readonly message: string
   readonly outcome?: 'nothing-saved' | 'unknown' | undefined // where it is one of these for certain
   readonly editIds: readonly string[]
+  readonly goneColumns?: readonly string[] | undefined // somebody has dropped them, so their edits can't be saved
   readonly tabId: string
 }
 

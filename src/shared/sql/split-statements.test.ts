@@ -61,6 +61,12 @@ test.each([
   'CREATE PROCEDURE p() BEGIN IF 1 THEN DO 1; ELSE BEGIN DO CASE WHEN end THEN end ELSE end END; END; END IF; END',
   'BEGIN NOT ATOMIC DECLARE a int; BEGIN /* b */ DO 1; END; END',
   'SET STATEMENT max_statement_time = 1, sort_buffer_size = (1) FOR CREATE PROCEDURE p() b: BEGIN DO 1; END',
+  'IF (a) > 1 THEN DO IF(1, 2, 3); ELSEIF 2 THEN DO 1; ELSE IF (b) THEN DO 1; END IF; END IF',
+  'WHILE @i < 3 DO SET @i = @i + 1; IF @i = 2 THEN DO 1; END IF; END WHILE',
+  'FOR i IN 1..3 DO SELECT i FROM t FOR UPDATE; FOR j IN 1..2 DO DO j; END FOR; END FOR',
+  "REPEAT SET @i = @i + 1; DO REPEAT('x', 3); UNTIL @i > 5 END REPEAT",
+  'CASE 1 WHEN 1 THEN SELECT CASE WHEN 2 THEN IF(1, 2, 3) END; ELSE BEGIN DO 1; END; END CASE',
+  'IF 1 THEN BEGIN DECLARE a int; SET a = CASE WHEN 1 THEN if(1, 2, 3) ELSE 2 END; END; END IF',
 ])('on MySQL, %s is whole and ends there', (definition) => {
   const script = `${definition}; DROP TABLE t`
   expect(splitSqlStatements(script, 'mysql')).toEqual([definition, 'DROP TABLE t'])

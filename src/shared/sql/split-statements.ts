@@ -50,7 +50,8 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
     // Before another delimiter only the definition of a routine holds semicolons: the server takes
     // `SELECT 1; DROP TABLE t //` for two statements.
     if (code === SEMICOLON) {
-      const isWithin = statement.blocks !== '' || (delimiter !== ';' && statement.isRoutine)
+      const isOpen = statement.blocks !== '' || statement.depth > 0
+      const isWithin = isOpen || (delimiter !== ';' && statement.isRoutine)
       if (statement.parentheses === 0 && !isWithin) {
         emit(i)
         statement.begin(i + 1)
@@ -138,6 +139,8 @@ class Statement {
   parentheses = 0
   blocks = '' // the open blocks of a routine's body: a "b" for each BEGIN, a "c" for each CASE
   closed = '' // the block that the last END closed
+  opener = '' // the IF or the loop that a statement of MariaDB begins with, outside a routine
+  depth = 0 // how many of these are open
   previous = '' // the last word or sign of a routine, without its case
   head = '' // the first words, while they may yet begin a routine
   headWords = 0
@@ -152,6 +155,8 @@ class Statement {
     this.parentheses = 0
     this.blocks = ''
     this.closed = ''
+    this.opener = ''
+    this.depth = 0
     this.previous = ''
     this.head = ''
     this.headWords = 0
@@ -190,7 +195,12 @@ function readHead(statement: Statement, sql: string, start: number, end: number)
   const { isMysql, headWords } = statement
   if (headWords === 0 && !(isMysql ? MYSQL_HEAD_LETTERS : 'cC').includes(sql[start]!)) {
     statement.headWords = HEAD_WORDS
-    statement.isInsert = end - start === 6 && /^insert$/i.test(sql.slice(start, end))
+    const word = end - start <= 6 ? sql.slice(start, end).toLowerCase() : ''
+    statement.isInsert = word === 'insert'
+    if (isMysql && /^(?:if|for|loop|while|repeat)$/.test(word)) {
+      statement.isRoutine = true
+      statement.opener = word
+    }
     return
   }
   const word = sql.slice(start, end).toLowerCase()
@@ -205,6 +215,7 @@ function readHead(statement: Statement, sql: string, start: number, end: number)
   statement.headWords = mayBeRoutine ? headWords + 1 : HEAD_WORDS
   statement.isRoutine ||= (isMysql ? mysqlRoutineHead : routineHead).test(head)
   if (head === ' begin not atomic') statement.blocks = 'b'
+  if (isMysql && head === ' case') statement.isRoutine = true
 }
 
 const MYSQL_HEAD_LETTERS = 'cCbBsS' // CREATE, BEGIN NOT ATOMIC, SET STATEMENT
@@ -220,6 +231,7 @@ function countBlocks(statement: Statement, sql: string, start: number, end: numb
   statement.previous = word
   statement.closed = ''
   if (previous === '.' || previous === '@') return // NEW.end and @begin are names
+  if (word === statement.opener) countOpener(statement, previous, sql, end)
   if (isMysql && closed) {
     if (word === 'case') return
     // In CASE … END FOR UPDATE no loop ends.
@@ -229,8 +241,9 @@ function countBlocks(statement: Statement, sql: string, start: number, end: numb
   if (word === 'begin') {
     const isName = (blocks ? BEFORE_VALUE : BEFORE_EVENT_COLUMN).test(previous)
     if (!isName && !BEHIND_VALUE.test(sql.slice(end, end + 80))) statement.blocks += 'b'
-  } else if (word === 'case' && blocks) statement.blocks += 'c'
-  else if (word === 'end' && blocks) {
+  } else if (word === 'case' && (blocks || statement.depth > 0 || previous === '')) {
+    statement.blocks += 'c'
+  } else if (word === 'end' && blocks) {
     const isName = blocks.endsWith('b')
       ? !/^(?:;|begin|atomic)$/.test(previous)
       : /^(?:then|else)$/.test(previous) || BEFORE_VALUE.test(previous)
@@ -240,6 +253,27 @@ function countBlocks(statement: Statement, sql: string, start: number, end: numb
   }
 }
 
+function countOpener(statement: Statement, previous: string, sql: string, end: number): void {
+  if (previous === 'end') statement.depth--
+  else if (BEFORE_STATEMENT.test(previous) && !isFunctionCall(statement.opener, sql, end)) {
+    statement.depth++
+  }
+}
+
+/** IF and REPEAT are functions too: DO IF(a, 1, 2) opens nothing, but DO IF (a) THEN does. */
+function isFunctionCall(word: string, sql: string, end: number): boolean {
+  if (!/^(?:if|repeat)$/.test(word) || !/^\s*\(/.test(sql.slice(end, end + 80))) return false
+  if (word === 'repeat') return true
+  let at = sql.indexOf('(', end) + 1
+  for (let open = 1; open > 0 && at < sql.length; at++) {
+    if (sql[at] === '(') open++
+    else if (sql[at] === ')') open--
+  }
+  // A condition may go on behind its first parentheses, and a call ends with its own.
+  return /^\s*(?:[;,)]|$|as\b|end\b|when\b|else\b)/i.test(sql.slice(at, at + 80))
+}
+
+const BEFORE_STATEMENT = /^(?:|[;:]|then|else|do|loop|repeat|begin|atomic)$/
 const BEFORE_EVENT_COLUMN = /^(?:of|,)$/ // AFTER UPDATE OF name, begin ON …
 const BEFORE_VALUE =
   /^(?:[^\w;:)\]]|select|distinct|all|where|and|or|not|on|by|set|of|as|from|join|into|update|table|having|when|case|in|like|between|is|return|returning|using|limit|if|elseif|while|until|xor|div|mod|regexp|rlike|glob|match|collate|escape)$/

@@ -240,6 +240,11 @@ describe('reading', () => {
         { columns: [{}], rows: [] },
       ],
     })
+    const block = 'IF 1 THEN SELECT seq FROM seq_1_to_9; SELECT id FROM items WHERE id = 9; END IF'
+    expect(await worker.query(block, { maxRows: 2 })).toMatchObject({
+      rowCount: 2,
+      further: [{ rows: [[9]] }],
+    })
     expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[20_004]])
   })
 

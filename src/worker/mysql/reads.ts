@@ -1,7 +1,7 @@
 // Reads the rows of a statement: up to the result caps, or all of them for an export.
 
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
-import { leadingKeyword } from '../../shared/sql/sql-skeleton'
+import { leadingKeyword, MARIADB_BLOCK, sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import type { ExportBatch } from '../driver'
 import { keepRows, type BoundedResult, type ReadOptions } from '../keep-rows'
 import { readExactCell } from './cells'
@@ -29,10 +29,11 @@ export async function readBounded(
   const wouldWrite = isAskedFirst && (await mayWrite())
   const statement = session.open(sql, params)
   const command = leadingKeyword(sql, 'mysql').toUpperCase()
+  const mayReturnMore = command === 'CALL' || MARIADB_BLOCK.test(sqlSkeleton(sql, 'mysql'))
   for (let next = await statement.next(); next; next = await statement.next()) {
     if (next.resultIndex > 0) further.keep(next)
     else if (!keep(next.rows)) options.onRows?.(kept.rows)
-    else if (command !== 'CALL') break // which may have further results
+    else if (!mayReturnMore) break
   }
   const writes = !statement.isReadToEnd && (isAskedFirst ? wouldWrite : await mayWrite())
   await giveUpRest(connection, session, statement, { writes })

@@ -56,7 +56,7 @@ test('with the keyboard alone, after a wrong password', async () => {
   await keyboard.press('Enter')
   await expect.poll(savedNames).toEqual([`${database} on localhost`])
   expect(await openDatabase()).toBe(database)
-  await app.page.getByText('TLS (if available)').waitFor({ state: 'attached' }) // this server has none
+  await app.page.getByText('No TLS', { exact: true }).waitFor({ state: 'attached' }) // the server has none
 
   await keyboard.press('Control+k')
   await app.page.getByRole('dialog').getByRole('combobox').waitFor()

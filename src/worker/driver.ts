@@ -23,6 +23,8 @@ export interface EngineDriver {
   ): Promise<string>
   /** Undefined unless a pooler stands before the server. */
   readonly pooling?: Pooling | undefined
+  /** Whether the user's session is encrypted; undefined for engines that do as their settings say. */
+  readonly usesTls?: boolean | undefined
   /** Whether a backslash escapes within '…'; undefined where the session does as the engine usually does. */
   readonly backslashEscapes?: boolean | undefined
   /** Closes every session. Never fails. */

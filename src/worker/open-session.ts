@@ -49,7 +49,7 @@ export class OpenSession {
     this.#engine = engine
     this.#connectionGen++
     if (isSqlDriver(driver)) driver.setConnectionGen(this.#connectionGen)
-    const { pooling, backslashEscapes } = driver as EngineDriver
+    const { pooling, backslashEscapes, usesTls } = driver as EngineDriver
     const connectionGen = this.#connectionGen
     return {
       serverVersion,
@@ -57,6 +57,7 @@ export class OpenSession {
       connectionGen,
       ...(pooling && { pooling }),
       ...(backslashEscapes !== undefined && { backslashEscapes }),
+      ...(usesTls !== undefined && { usesTls }),
     }
   }
 

@@ -131,6 +131,6 @@ export function connectionHandlers(app: AppContext) {
 }
 
 function connectResult(connected: Connected): ConnectResult {
-  const { serverVersion, engine, connectionGen, pooling, backslashEscapes } = connected
-  return { serverVersion, engine, connectionGen, pooling, backslashEscapes }
+  const { serverVersion, engine, connectionGen, pooling, backslashEscapes, usesTls } = connected
+  return { serverVersion, engine, connectionGen, pooling, backslashEscapes, usesTls }
 }

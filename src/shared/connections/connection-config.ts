@@ -115,5 +115,6 @@ export const ConnectResult = z.object({
   connectionGen: z.int().min(0).optional(),
   pooling: Pooling.optional(), // absent without a pooler before the server
   backslashEscapes: z.boolean().optional(), // see the same of a query's result
+  usesTls: z.boolean().optional(), // what "if available" has led to, where the engine says so
 })
 export type ConnectResult = z.infer<typeof ConnectResult>

@@ -62,6 +62,7 @@ export interface ConnectionSlice {
   serverVersion: string | null
   connectionGen: number // 0 without a session
   pooling: Pooling | null // set when a pooler stands before the server
+  usesTls: boolean | null // null while nobody knows
   /** What waits for the user's decision. `refusal` says why the staged edits cannot be committed first. */
   connectionActionGate:
     | (ConnectionActionGate & {
@@ -288,6 +289,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     serverVersion: null,
     connectionGen: 0,
     pooling: null,
+    usesTls: null,
     connectionActionGate: null,
     savedConnections: [],
 
@@ -330,6 +332,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
         connectionError: null,
         connectionDiagnosis: null,
         serverVersion,
+        usesTls: null, // the new session may be another case
         connectionGen,
         txnState: 'none',
       })
@@ -408,7 +411,12 @@ export function shortVersion(version: string): string {
 
 const POOLER_TOAST = 'pooler'
 const toldOfPooler = new Set<string>() // the connections whose user has seen the message
-const noSession = { activeConfig: null, serverVersion: null, pooling: null } as const
+const noSession = {
+  activeConfig: null,
+  serverVersion: null,
+  pooling: null,
+  usesTls: null,
+} as const
 const noFailure = {
   connectionState: 'idle',
   connectionError: null,
@@ -441,7 +449,7 @@ function beginSession(
   set: SessionSet,
   get: SessionGet,
   config: SavedConnection & Pick<OpenedConnection, 'tunnel'>,
-  { serverVersion, connectionGen, pooling, backslashEscapes }: ConnectResult,
+  { serverVersion, connectionGen, pooling, backslashEscapes, usesTls }: ConnectResult,
 ): void {
   readAsSession(config.engine, backslashEscapes)
   set(freshSessionPatch())
@@ -452,6 +460,7 @@ function beginSession(
     activeConfig: withoutPassword(config),
     serverVersion,
     pooling: pooling ?? null,
+    usesTls: usesTls ?? null,
     connectionGen: connectionGen ?? get().connectionGen + 1,
     connectionState: 'connected',
     ...(config.engine === 'redis' && placeToList(config)),
@@ -476,10 +485,16 @@ function beginSession(
 function resumeSession(
   set: SessionSet,
   get: SessionGet,
-  { serverVersion, engine, connectionGen = get().connectionGen + 1, pooling }: ConnectResult,
+  {
+    serverVersion,
+    engine,
+    connectionGen = get().connectionGen + 1,
+    pooling,
+    usesTls,
+  }: ConnectResult,
 ): void {
   get().handleConnectionRecovered({ serverVersion, engine, connectionGen, attempts: 1 })
-  set({ isLostScreenKept: false, pooling: pooling ?? null })
+  set({ isLostScreenKept: false, pooling: pooling ?? null, usesTls: usesTls ?? null })
 }
 
 function failConnect(set: SessionSet, get: SessionGet, error: unknown): void {

@@ -67,6 +67,10 @@ export class MysqlConnection {
   #isMariaDb = false
   #statementTimeoutMs: number | undefined // the user's; without one, the server's own limit holds
 
+  get usesTls(): boolean | undefined {
+    return this.#primary?.usesTls
+  }
+
   get backslashEscapes(): false | undefined {
     return this.#primary?.backslashEscapes === false ? false : undefined
   }

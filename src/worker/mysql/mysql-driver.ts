@@ -70,6 +70,10 @@ export class MysqlDriver implements SqlEngineDriver {
     return this.#connection.disconnect()
   }
 
+  get usesTls(): boolean | undefined {
+    return this.#connection.usesTls
+  }
+
   get backslashEscapes(): boolean | undefined {
     return this.#connection.backslashEscapes
   }

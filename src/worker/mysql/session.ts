@@ -72,6 +72,10 @@ export class MysqlSession {
     return this.client.threadId
   }
 
+  get usesTls(): boolean {
+    return 'encrypted' in this.#socket // only the sockets of TLS have it
+  }
+
   get isBusy(): boolean {
     return this.#statements.size > 0
   }

@@ -136,6 +136,10 @@ export class PostgresConnection {
     return isOff || undefined
   }
 
+  get usesTls(): boolean | undefined {
+    return this.#sessions?.usesTls
+  }
+
   get pooling(): Pooling | undefined {
     return this.#sessions?.pooling
   }
@@ -428,7 +432,7 @@ export class PostgresConnection {
 
   readonly #cancelling = new Cancelling({
     config: () => this.#config!,
-    usesTls: () => this.#sessions?.usesTls,
+    usesTls: () => this.usesTls,
     cancelTimeoutMs: () => this.#cancelTimeoutMs,
     closeTimeoutMs: () => this.liveness.closeTimeoutMs,
     lose: (session, reason) => this.#lose(session, reason),

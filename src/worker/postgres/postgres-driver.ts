@@ -85,6 +85,10 @@ export class PostgresDriver implements SqlEngineDriver {
     return this.connection.backslashEscapes
   }
 
+  get usesTls(): boolean | undefined {
+    return this.connection.usesTls
+  }
+
   get pooling(): Pooling | undefined {
     return this.connection.pooling
   }

@@ -88,7 +88,8 @@ function Path({ connection }: { connection: ConnectionConfig }) {
   const presenting = usePresenting()
   const redisDb = useSession((session) => session.redisDb)
   const database = engine === 'redis' ? String(redisDb) : databaseText(connection, presenting)
-  const transport = transportOf(connection, hasTunnel)
+  const usesTls = useSession((session) => session.usesTls)
+  const transport = transportOf(connection, hasTunnel, usesTls)
   return (
     <div
       ref={path}
@@ -147,12 +148,17 @@ function keepWhole(text: string): string | undefined {
  * How is the connection protected? TLS comes first: it covers the whole way, while a tunnel ends before the
  * server.
  */
-function transportOf({ ssl, tls }: ConnectionConfig, hasTunnel: boolean) {
-  if (ssl && tls?.mode === 'prefer') {
+function transportOf(
+  { ssl, tls }: ConnectionConfig,
+  hasTunnel: boolean,
+  usesTls: boolean | null,
+): { text: string; title: string } {
+  const isIfAvailable = ssl && tls?.mode === 'prefer'
+  if (isIfAvailable && usesTls === null) {
     return { text: 'TLS (if available)', title: 'Unencrypted where the server offers no TLS' }
   }
-  if (ssl) {
-    const text = tls?.mode === 'insecure' ? 'TLS (unverified)' : 'TLS'
+  if (isIfAvailable ? usesTls : ssl) {
+    const text = isIfAvailable || tls?.mode === 'insecure' ? 'TLS (unverified)' : 'TLS'
     return { text, title: 'Encrypted with TLS' }
   }
   return hasTunnel

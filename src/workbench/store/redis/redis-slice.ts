@@ -108,6 +108,7 @@ function remainingMs(value: number, mode: RedisTtlMode): number | null {
   }
 }
 
+type KeyList = RedisScanResult['keys']
 type Place = Pick<RedisSlice, 'redisDb' | 'redisMatch'>
 type Server = Pick<ConnectionConfig, 'id' | 'host' | 'port' | 'database'>
 
@@ -131,6 +132,7 @@ export function parseRedisDb(database: string): number {
 
 export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
   let newestScan = 0
+  let listChanges = 0 // counts what became of listed keys
   let overviewsAsked = 0
   let newestOverview = 0 // of those that have arrived
   const open = (tab: ScreenTab, isSame: (tab: WorkbenchTab) => boolean) =>
@@ -149,6 +151,17 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
     const { activeConfig, redisDb, redisMatch } = get()
     if (activeConfig) leftAt.set(serverKey(activeConfig), { redisDb, redisMatch })
     void get().scanRedisKeys()
+  }
+
+  /**
+   * Changes the listed keys of this database after the server has changed them. A page that is on its way may show
+   * them as they were before, so `scanRedisKeys` then reads it again.
+   */
+  function changeListedKeys(db: number, change: (keys: KeyList) => KeyList): void {
+    const { redisDb, redisKeys } = get()
+    if (redisDb !== db) return
+    listChanges++
+    if (redisKeys) set({ redisKeys: { ...redisKeys, keys: change(redisKeys.keys) } })
   }
 
   function isKeyTab({ kind, redisKey, redisDb = 0 }: WorkbenchTab, key: string, db: number) {
@@ -189,6 +202,7 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
       const { redisDb: db, redisMatch: match, redisTypeFilter: type, redisKeys } = get()
       const isCurrent = () => scan === newestScan && isSameSession()
       const listed = cursor === '0' ? null : redisKeys
+      const changesBefore = listChanges
       set({ redisLoading: true, redisScanning: true, redisError: null })
       try {
         const page = await ipc.redis.scan({
@@ -204,10 +218,10 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
           ...(match && { match }),
           ...(type && { type }),
         })
-        // Merges the page into the present list, since keys may have been added or deleted while it was on its way.
+        if (isCurrent() && listChanges !== changesBefore) return await get().scanRedisKeys(cursor)
         if (isCurrent()) {
           set({
-            redisKeys: mergeScanPages(listed && get().redisKeys, page),
+            redisKeys: mergeScanPages(listed, page),
             ...(page.silentNodes && { redisError: silentNodesNote(page.silentNodes, 'listed') }),
           })
         }
@@ -280,23 +294,18 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
     async setRedisTtl(key, value, { db = get().redisDb, mode = 'expire' } = {}) {
       const isCurrent = sameSession()
       await ipc.redis.setTtl(key, value, { db, mode })
-      const { redisKeys, redisDb } = get()
-      if (!isCurrent() || !redisKeys || redisDb !== db) return
+      if (!isCurrent()) return
       const ttlMs = remainingMs(value, mode)
-      const keys = redisKeys.keys.map((meta) => (meta.key === key ? { ...meta, ttlMs } : meta))
-      set({ redisKeys: { ...redisKeys, keys } })
+      changeListedKeys(db, (keys) =>
+        keys.map((meta) => (meta.key === key ? { ...meta, ttlMs } : meta)),
+      )
     },
 
     redisKeysRemoved(keys, db) {
       const gone = new Set(keys)
-      const { redisDb, redisKeys, activeRedisKey, tabs, activeTabId, closeTabsNow } = get()
-      set({
-        ...(redisKeys &&
-          redisDb === db && {
-            redisKeys: { ...redisKeys, keys: redisKeys.keys.filter(({ key }) => !gone.has(key)) },
-          }),
-        ...(activeRedisKey !== null && gone.has(activeRedisKey) && { activeRedisKey: null }),
-      })
+      changeListedKeys(db, (keys) => keys.filter(({ key }) => !gone.has(key)))
+      const { redisDb, activeRedisKey, tabs, activeTabId, closeTabsNow } = get()
+      if (activeRedisKey !== null && gone.has(activeRedisKey)) set({ activeRedisKey: null })
       const closed = tabs.flatMap(({ id, kind, redisKey, redisDb: tabDb = redisDb }) =>
         kind === 'redis-key' && redisKey !== undefined && gone.has(redisKey) && tabDb === db
           ? [id]
@@ -308,24 +317,19 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
     },
 
     redisKeyAdded(meta, db) {
-      const { redisDb, redisKeys } = get()
-      const isListed = redisKeys?.keys.some(({ key }) => key === meta.key)
-      if (!redisKeys || redisDb !== db || isListed) return
-      set({ redisKeys: { ...redisKeys, keys: [meta, ...redisKeys.keys] } })
+      changeListedKeys(db, (keys) =>
+        keys.some(({ key }) => key === meta.key) ? keys : [meta, ...keys],
+      )
       void get().refreshRedisOverview()
     },
 
     redisKeyRenamed(from, to, db) {
-      set(({ redisDb, redisKeys, tabs, activeRedisKey }) => ({
-        ...(redisKeys &&
-          redisDb === db && {
-            redisKeys: {
-              ...redisKeys,
-              keys: redisKeys.keys
-                .filter(({ key }) => key !== to)
-                .map((meta) => (meta.key === from ? { ...meta, key: to } : meta)),
-            },
-          }),
+      changeListedKeys(db, (keys) =>
+        keys
+          .filter(({ key }) => key !== to)
+          .map((meta) => (meta.key === from ? { ...meta, key: to } : meta)),
+      )
+      set(({ tabs, activeRedisKey }) => ({
         tabs: tabs.map((tab) =>
           isKeyTab(tab, from, db)
             ? { ...tab, redisKey: to, title: displayRedisKey(to) || '(empty)' }

@@ -124,6 +124,28 @@ test('list and tabs follow what becomes of a key', async () => {
   expect(keys()).toEqual(['new'])
 })
 
+test('a page that was read before a key changed does not bring the old key back', async () => {
+  const { store, bridge, keys } = await openServer()
+  delete bridge.answers['redis.scan']
+  void store().scanRedisKeys()
+  const early = await bridge.held('redis.scan')
+  store().redisKeyRenamed('user:1', 'user:9', 3)
+  early.answer(page('7', 'user:1', 'user:2'))
+  const second = await bridge.held('redis.scan')
+  expect(keys()).toEqual(['user:9', 'user:2'])
+  second.answer(page('7', 'user:9', 'user:2'))
+  await vi.waitFor(() => expect(store().redisScanning).toBe(false))
+
+  void store().scanRedisKeys('7')
+  const next = await bridge.held('redis.scan')
+  store().redisKeysRemoved(['user:3'], 3)
+  next.answer(page('0', 'user:3', 'user:4'))
+  const again = await bridge.held('redis.scan')
+  expect(again.args).toMatchObject([{ cursor: '7' }])
+  again.answer(page('0', 'user:4'))
+  await vi.waitFor(() => expect(keys()).toEqual(['user:9', 'user:2', 'user:4']))
+})
+
 test('keys that could not be deleted stay selected', async () => {
   const { store, bridge, keys } = await openServer()
   expect(await store().bulkDeleteSelectedRedisKeys()).toEqual({ deleted: [], failed: [] })

@@ -254,6 +254,15 @@ test('subscriptions end with their tab, and with the connection that they were m
   store().closeTab(first)
   expect([tab(first), unsubscribed()]).toEqual([undefined, 1])
 
+  delete bridge.answers['redis.subscribe']
+  const closedEarly = subscribe('slow', false)
+  const late = await bridge.held('redis.subscribe')
+  store().closeTab(store().activeTabId)
+  late.answer()
+  await closedEarly
+  expect(unsubscribed()).toBe(2) // a third would end the subscription of whoever follows the channel next
+  bridge.answers['redis.subscribe'] = () => undefined
+
   const recovered = { serverVersion: '7', engine: 'redis', attempts: 1 } as const
   store().handleConnectionRecovered({ ...recovered, connectionGen: 99 })
   expect(tab(second)).toMatchObject({
@@ -262,7 +271,7 @@ test('subscriptions end with their tab, and with the connection that they were m
   })
   const third = await subscribe('c', false)
   await store().connectSaved('b')
-  expect([tab(third)?.status, unsubscribed()]).toEqual(['stopped', 1])
+  expect([tab(third)?.status, unsubscribed()]).toEqual(['stopped', 2])
 })
 
 test('a look at another server loses nothing that was typed', async () => {

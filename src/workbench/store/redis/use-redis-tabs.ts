@@ -91,9 +91,8 @@ export const useRedisTabs = create<RedisTabs>()((set, get) => ({
     const { pubsubPatch } = get()
     try {
       await ipc.redis.subscribe(channel, isPattern)
-      const now = get().pubsub.get(tabId)
-      if (!now) unsubscribe({ channel, pattern: isPattern })
-      else if (now.status === 'subscribing') pubsubPatch(tabId, { status: 'live' })
+      // Whoever stopped it meanwhile has already sent the unsubscription. A second one would end that of another tab.
+      if (get().pubsub.get(tabId)?.status === 'subscribing') pubsubPatch(tabId, { status: 'live' })
     } catch (error) {
       pubsubPatch(tabId, { status: 'error', error: errorText(error) })
     }

@@ -265,7 +265,8 @@ function isFunctionCall(word: string, sql: string, end: number): boolean {
   if (!/^(?:if|repeat)$/.test(word) || !/^\s*\(/.test(sql.slice(end, end + 80))) return false
   if (word === 'repeat') return true
   let at = sql.indexOf('(', end) + 1
-  for (let open = 1; open > 0 && at < sql.length; at++) {
+  const last = Math.min(sql.length, at + LONGEST_CONDITION)
+  for (let open = 1; open > 0 && at < last; at++) {
     if (sql[at] === '(') open++
     else if (sql[at] === ')') open--
   }
@@ -273,6 +274,7 @@ function isFunctionCall(word: string, sql: string, end: number): boolean {
   return /^\s*(?:[;,)]|$|as\b|end\b|when\b|else\b)/i.test(sql.slice(at, at + 80))
 }
 
+const LONGEST_CONDITION = 2_000 // a text full of open parentheses would be read again at each
 const BEFORE_STATEMENT = /^(?:|[;:]|then|else|do|loop|repeat|begin|atomic)$/
 const BEFORE_EVENT_COLUMN = /^(?:of|,)$/ // AFTER UPDATE OF name, begin ON …
 const BEFORE_VALUE =

@@ -59,8 +59,8 @@ export function MenuItem({
 }
 
 /**
- * Moves the focus among the enabled rows of the menu, round its ends, also to the next one with a typed letter. A small button within a row is a
- * `menuitem` too, marked `data-beside`: Tab leads to it.
+ * Moves the focus among the enabled rows of the menu, round its ends, or to the next that begins with the typed
+ * letter. A small button within a row is a `menuitem` too, marked `data-beside`: Tab leads to it.
  */
 export function moveMenuFocus(event: KeyboardEvent<HTMLElement>) {
   const menu = event.currentTarget.closest('[role="menu"]')

@@ -123,11 +123,13 @@ test('edits are asked about on the way elsewhere, and come back with a session t
   const edited = page.getByRole('gridcell', { name: 'new' })
   await edited.waitFor()
   const question = page.getByRole('dialog', { name: 'Uncommitted edits' })
-  await switchTo('crm')
-  await question.waitFor()
-  await hasFocus('Cancel')
-  await press('Enter')
-  await question.waitFor({ state: 'detached' })
+  for (const leaveFor of [switchTo, command]) {
+    await leaveFor('crm')
+    await question.waitFor()
+    await hasFocus('Cancel')
+    await press('Enter')
+    await question.waitFor({ state: 'detached' })
+  }
 
   const worker = execFileSync('pgrep', ['-P', `${app.process.pid}`, '-f', 'ketrel-db-worker'])
   process.kill(Number(worker), 'SIGKILL')

@@ -68,7 +68,8 @@ async function showsShopsTabs(): Promise<void> {
 test('a connection fails from the home screen, and is deleted', async () => {
   await button(/^Shop/).waitFor()
   await hasFocus(/^Shop/)
-  await tabTo(/^Gone/)
+  await press('End') // of the list
+  await hasFocus(/^Gone/)
   await press('Enter')
   await app.page.getByRole('alert').getByText('Nothing is listening on this port').waitFor()
   await hasFocus(/^Gone/)

@@ -1,18 +1,18 @@
 import { Plus } from 'lucide-react'
-import { useState, type KeyboardEvent } from 'react'
+import { useState } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { ENGINES } from '../../shared/engines/engine-facts'
 import { connectionLabel } from '../store/presentation/connection-label'
 import { pickAndOpenDataFiles } from '../store/data-files/use-data-files'
 import { usePresenting } from '../store/presentation/use-presenting'
 import { useSession } from '../store/use-session'
-import { arrowTarget } from '../ui/arrow-target'
 import { Button } from '../ui/button'
 import { SidebarEmpty } from '../ui/sidebar-empty'
 import { SidebarSearch } from '../ui/sidebar-search'
 import { connectionAddress } from './connection-address'
 import { groupConnections } from './connection-groups'
 import { ConnectionTile } from './connection-tile'
+import { moveRowFocus } from './move-row-focus'
 import { useConnectionEditor } from './use-connection-editor'
 
 /** The saved connections beside the form. A click shows one in the form, a double click connects it. */
@@ -26,7 +26,7 @@ export function ConnectionList() {
       <div className="flex h-9 shrink-0 items-center px-2">
         <SidebarSearch value={search} onChange={setSearch} placeholder="Search connections…" />
       </div>
-      <div onKeyDown={moveFocus} className="min-h-0 flex-1 overflow-auto px-2 py-1">
+      <div onKeyDown={moveRowFocus} className="min-h-0 flex-1 overflow-auto px-2 py-1">
         {connections.length === 0 && <NothingSaved />}
         {connections.length > 0 && found.length === 0 && (
           <SidebarEmpty title="No connection matches" />
@@ -100,17 +100,4 @@ function matches(connection: ConnectionConfig, search: string): boolean {
   const text = [name, ENGINES[engine].label, group, connectionAddress(connection, false)].join(' ')
   const words = search.toLowerCase().split(/\s+/)
   return words.every((word) => text.toLowerCase().includes(word))
-}
-
-/** Moves the focus from row to row with the arrow keys. */
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-row]')]
-  const position = rows.indexOf(event.target as HTMLElement)
-  const next =
-    position < 0
-      ? undefined
-      : arrowTarget(event.key, ['ArrowUp', 'ArrowDown'], position, rows.length)
-  if (next === undefined) return
-  event.preventDefault()
-  rows[next]?.focus()
 }

@@ -25,6 +25,7 @@ import { Notice } from '../ui/notice'
 import { Spinner } from '../ui/spinner'
 import { Tag } from '../ui/tag'
 import { metaLine } from './meta-line'
+import { moveRowFocus } from './move-row-focus'
 import { stopConnecting } from './stop-connecting'
 import { useShownFailure } from './use-shown-failure'
 
@@ -66,7 +67,7 @@ export function DisconnectedHome({ children }: { children?: ReactNode }) {
             </Button>
           </DashedBox>
         ) : (
-          <div className="-mx-3 flex flex-col gap-1">
+          <div onKeyDown={moveRowFocus} className="-mx-3 flex flex-col gap-1">
             {groups.map(({ group, items }) => (
               <section key={group ?? ''} aria-label={group ?? undefined}>
                 {group !== null && (
@@ -187,6 +188,7 @@ function ConnectionRow({
       <button
         ref={opener}
         type="button"
+        data-row=""
         aria-busy={isOpening}
         // The second click of a double click would connect once more.
         onClick={({ detail: clicks }) => clicks <= 1 && void connectSaved(id)}

@@ -101,22 +101,32 @@ const LOOKS_FOR_TABLES: Partial<Record<ConnectionEngine, readonly Routine['kind'
 /** Returns the variables and temporary tables that routines have left which the user called. */
 async function setByRoutines(calls: SessionSettings['calls'], ask: Ask): Promise<SessionSetting[]> {
   if (calls.size === 0) return []
-  const routines = await routinesLike(LEAVES, 'mysql', ask)
-  return (routines ?? []).flatMap(({ name, body, database }) => {
-    const request = calls.get(name)
-    if (!request) return []
-    const left = new Set<string>()
-    for (const step of stepsOf(body)) {
-      for (const variable of sessionValues(step, 'mysql').sets) left.add(variableName(variable))
-      for (const { name: held, isReleased } of heldInSession(step, 'mysql', database)) {
-        if (isReleased) left.delete(HELD + held)
-        else left.add(HELD + held)
-      }
+  const settings: SessionSetting[] = []
+  for (const routine of (await routinesLike(LEAVES, 'mysql', ask)) ?? []) {
+    const left = leftBy(routine)
+    if (left.size === 0) continue
+    const isCalled = ({ name }: { readonly name: string }) => calls.has(name)
+    const callers = isCalled(routine) ? [routine] : await routesTo([routine], 'mysql', ask)
+    const caller = callers?.find(isCalled)?.name
+    if (caller === undefined) continue
+    const request = calls.get(caller)!
+    for (const name of left) {
+      settings.push({ request, name, leftBy: caller, isRepeatable: false, isOfPage: false })
     }
-    return [...left].map((one) => {
-      return { request, name: one, leftBy: name, isRepeatable: false, isOfPage: false }
-    })
-  })
+  }
+  return settings
+}
+
+function leftBy({ body, database }: Routine): Set<string> {
+  const left = new Set<string>()
+  for (const step of stepsOf(body)) {
+    for (const variable of sessionValues(step, 'mysql').sets) left.add(variableName(variable))
+    for (const { name, isReleased } of heldInSession(step, 'mysql', database)) {
+      if (isReleased) left.delete(HELD + name)
+      else left.add(HELD + name)
+    }
+  }
+  return left
 }
 
 /**

@@ -422,6 +422,11 @@ describe('MariaDB', () => {
       'DELETE FROM acc',
       'DROP TEMPORARY TABLE IF EXISTS acc',
     ],
+    [
+      `SET @q = concat('CREATE TEMPORARY TABLE acc ', 'AS SELECT 5 AS price'); PREPARE q FROM @q; EXECUTE q`,
+      'DELETE FROM acc',
+      'DROP TEMPORARY TABLE IF EXISTS acc',
+    ],
     ['LOCK TABLES acc WRITE', 'UPDATE acc SET price = 1', 'UNLOCK TABLES'],
     [`PREPARE note FROM 'SELECT 1'`, 'EXECUTE note'],
   ])('%s; then a lost connection; %s', async (set, use, setAgain = set) => {

@@ -324,7 +324,8 @@ export class SessionSettings {
     const skeleton = runSkeletonWithNames(sql, this.engine).replace(/ ?;$/, '')
 
     if (request.kind === 'query') {
-      this.#noteVariables(request)
+      const texts = this.engine === 'mysql' ? textsRunBy(request.sql, this.#lasting) : []
+      this.#noteVariables(request, texts)
       if (!request.internal) this.#noteCalls(request)
       this.#hasRun ||= !request.internal
       this.#hasWritten ||= !request.internal && !isReplaySafeSql(sql, this.engine)
@@ -340,10 +341,7 @@ export class SessionSettings {
           : []
       if (lasts) this.#lasting = set.reduce(withSetting, this.#lasting)
       else this.#passing = [...this.#passing, ...set]
-      const held = [
-        ...heldIn(request, this.engine, this.#database, BEGINS_TEMPORARY.test(this.#path)),
-        ...this.#renamed(request),
-      ]
+      const held = [...this.#held(request, texts), ...this.#renamed(request)]
       // SQLite undoes these too, but no PRAGMA.
       const heldLasts = lasts && (txnState === 'none' || this.engine !== 'sqlite')
       if (heldLasts) this.#lasting = held.reduce(withSetting, this.#lasting)
@@ -379,6 +377,22 @@ export class SessionSettings {
     if (ROLLS_BACK.has(keyword) || COMMITS.has(keyword)) this.#beforeBegin = undefined
   }
 
+  /**
+   * Returns what the statement leaves in the session that cannot be restored, such as temporary tables and locks.
+   * `texts`: statements that it makes of texts.
+   */
+  #held(request: SessionSetting['request'], texts: readonly string[]): SessionSetting[] {
+    const { sql } = request
+    const makes = /^\s*create\b/i.test(sql) ? MAKES_PLAIN : SELECTS_INTO_PLAIN
+    const isTemporary = BEGINS_TEMPORARY.test(this.#path)
+    const held = [isTemporary ? sql.replace(makes, '$& temp') : sql, ...texts]
+      .flatMap((text) => heldInSession(text, this.engine, this.#database))
+      .filter(({ isReleased }) => !isReleased || !/^\s*prepare\b/i.test(sql)) // which only EXECUTE does
+    return held.map(({ name, isReleased }) => {
+      return { request, name: HELD + name, isReleased, isRepeatable: false, isOfPage: false }
+    })
+  }
+
   /** A temporary table stays one under another name. */
   #renamed(request: SessionSetting['request']): SessionSetting[] {
     const { from, to } = renamedInSession(request.sql, this.engine, this.#database) ?? {}
@@ -407,7 +421,7 @@ export class SessionSettings {
     )
   }
 
-  #noteVariables(request: SessionSetting['request']): void {
+  #noteVariables(request: SessionSetting['request'], texts: readonly string[]): void {
     if (this.engine !== 'mysql') return
     const { sets, isPlain } = sessionValues(request.sql, 'mysql')
     const isVariable = ({ name }: SessionSetting) => name.startsWith('@')
@@ -417,8 +431,8 @@ export class SessionSettings {
         isVariable(one) ? { ...one, mayHaveChanged: true } : one,
       )
     }
-    const setByText = sessionValues(textRunBy(request.sql), 'mysql').sets
-    for (const variable of [...sets, ...setByText]) {
+    const setByTexts = texts.flatMap((text) => sessionValues(text, 'mysql').sets)
+    for (const variable of [...sets, ...setByTexts]) {
       this.#lasting = withSetting(this.#lasting, {
         request: repeated(request),
         name: variableName(variable),
@@ -593,29 +607,21 @@ function setByFunction(
   return names.map((name) => ({ ...setting, name: name.toLowerCase() }))
 }
 
-/** Returns what the statement leaves in the session that cannot be restored, such as temporary tables and locks. */
-function heldIn(
-  request: SessionSetting['request'],
-  engine: ConnectionEngine,
-  database: string | undefined,
-  makesTemporary: boolean,
-): SessionSetting[] {
-  const makes = /^\s*create\b/i.test(request.sql) ? MAKES_PLAIN : SELECTS_INTO_PLAIN
-  const sql = makesTemporary ? request.sql.replace(makes, '$& temp') : request.sql
-  const held = [sql, textRunBy(sql)].flatMap((text) => heldInSession(text, engine, database))
-  return held.map(({ name, isReleased }) => {
-    return { request, name: HELD + name, isReleased, isRepeatable: false, isOfPage: false }
-  })
+/**
+ * Returns the texts of which MySQL may make statements, now or with the next EXECUTE. Those in a variable are taken from
+ * what has `set` it.
+ */
+function textsRunBy(sql: string, set: readonly SessionSetting[]): string[] {
+  if (!RUNS_TEXTS.test(sql)) return []
+  const { uses } = sessionValues(sql, 'mysql')
+  const sources = set.filter(({ name }) => uses.some((value) => variableName(value) === name))
+  return [sql, ...sources.map(({ request }) => request.sql)].flatMap((source) =>
+    [...source.matchAll(TEXTS)].map(([, quote, text]) => text!.replaceAll(quote! + quote!, quote!)),
+  )
 }
 
-/** Returns the statement that MySQL makes of a text, now or with the next EXECUTE. */
-function textRunBy(sql: string): string {
-  const [, quote = "'", text = ''] = RUNS_TEXT.exec(sql) ?? []
-  return text.replaceAll(quote + quote, quote)
-}
-
-const RUNS_TEXT =
-  /^\s*(?:prepare\s+\S+\s+from|execute\s+immediate)\s+(['"])((?:(?!\1)[^]|\1\1)*)\1/i
+const RUNS_TEXTS = /^\s*(?:prepare|execute\s+immediate|call)\b/i
+const TEXTS = /(['"])((?:(?!\1)[^]|\1\1)*)\1/g
 
 function repeated({ sql, params }: SessionSetting['request']): SessionSetting['request'] {
   return { kind: 'query', sql, params, internal: true }
@@ -637,12 +643,12 @@ const MAKES_EMPTY = /^create\b(?!.*\b(?:as|select)\b)/
 const DEFINES = /\b(?:create|alter)\b/i
 const LASTS = new RegExp(String.raw`\b${SET_CONFIG_LASTS}`, 'i')
 const SETS_IN_BLOCK = new RegExp(
-  String.raw`${LASTS.source}|\bupdate\s+(?:pg_catalog\.)?pg_settings\b|'\s*create\s+(?:local\s+|global\s+)?temp|` +
+  String.raw`${LASTS.source}|\bupdate\s+(?:pg_catalog\.)?pg_settings\b|['$]\s*create\s+(?:local\s+|global\s+)?temp|` +
     String.raw`(?:;|\b(?:begin|then|else|loop)|\bexecute[\s(]*(?:format\s*\(\s*)?')\s*set\s+(?!local\b)`,
   'i',
 )
 const BEGINS_TEMPORARY =
-  /^\s*set\s+(?:session\s+|local\s+)?(?:search_path\s*(?:=|to\b)|schema\b)\s*['"]?pg_temp\b/i
+  /(?:^\s*set\s+(?:session\s+|local\s+)?(?:search_path\s*(?:=|to\b)|schema\b)|'search_path'\s*,)\s*['"]?pg_temp\b/i
 const ENDS_TEMPORARY = /,\s*"?pg_temp"?[\s;]*$/i
 const MAKES_PLAIN = /^\s*create(?=\s+(?:table|view|sequence)\b)/i
 const SELECTS_INTO_PLAIN = /(?<!\b(?:insert|merge)\s)\binto\b(?!\s+(?:(?:local|global)\s+)?temp)/gi

@@ -96,6 +96,8 @@ test.each([
 test.each([
   ['postgres', 'CREATE TABLE pg_temp.goods (a int)', 'table goods'],
   ['postgres', 'SELECT 1 AS a INTO pg_temp.goods', 'table goods'],
+  ['postgres', '(SELECT 1 AS a INTO TEMP goods)', 'table goods'],
+  ['mysql', 'SET STATEMENT a = 1 FOR CREATE TEMPORARY TABLE goods (a int)', 'table goods'],
   ['postgres', 'DO $$ BEGIN CREATE TEMP TABLE goods (a int); END $$', 'table goods'],
   ['sqlite', 'CREATE TABLE temp.goods (a)', 'table goods'],
   ['sqlite', `CREATE VIRTUAL TABLE 'temp'.'goods' USING fts5(a)`, 'table goods'],

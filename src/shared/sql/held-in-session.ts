@@ -2,7 +2,12 @@
 // use? They are gone when the connection breaks, and the next UPDATE then finds another table of the same name. A
 // pooler hands them to other programs.
 
-import { MARIADB_BLOCK, runSkeletonWithNames, statementsOfBlock } from './sql-skeleton'
+import {
+  MARIADB_BLOCK,
+  partsOfSetStatement,
+  runSkeletonWithNames,
+  statementsOfBlock,
+} from './sql-skeleton'
 import { MAKES_ROUTINE } from './session-values'
 import { tablesIn } from './tables-in-statement'
 
@@ -23,7 +28,8 @@ export function heldInSession(sql: string, engine: string, database?: string): r
 
 function heldAsNamed(sql: string, engine: string): readonly Held[] {
   if (engine === 'clickhouse') return [] // each statement has a session of its own
-  const skeleton = skeletonOf(sql, engine).replace(RUNS_IN_PLAN, '')
+  const whole = skeletonOf(sql, engine).replace(RUNS_IN_PLAN, '')
+  const skeleton = partsOfSetStatement(whole)?.statement ?? whole
   const [, made] =
     (engine === 'duckdb' ? MAKES_IN_DUCKDB : MAKES_TABLE).exec(skeleton) ??
     SELECTS_INTO.exec(skeleton) ??
@@ -170,7 +176,7 @@ export function isHeldForAll(name: string): boolean {
 }
 
 const TEMPORARY = '(?:local |global )?temp(?:orary)? '
-const PART = '(?:"[^"]+"|`[^`]+`|\\[[^\\]]+\\]|[^\\s(,;."`[]+)'
+const PART = '(?:"[^"]+"|`[^`]+`|\\[[^\\]]+\\]|[^\\s(),;."`[]+)'
 const NAME = `${PART}(?:\\.${PART})*`
 const RUNS_IN_PLAN =
   /^explain (?:analyze |verbose |\([^)]*\banaly[sz]e\b[^)]*\) ?)+(?=(?:create|select|with) )/
@@ -179,7 +185,7 @@ const MAKES_TABLE = new RegExp(`^create (?:or replace )?${TEMPORARY}${TABLE_NAME
 // The user's files are only read, so whatever is made beside them is gone with the session.
 const MAKES_IN_DUCKDB = new RegExp(`^create (?:or replace )?(?:${TEMPORARY})?${TABLE_NAMED}`)
 const MAKES_LASTING_VIEW = /^create view (?:if not exists )?(?!temp\.)/
-const SELECTS_INTO = new RegExp(`^(?:select|with)\\b.* into ${TEMPORARY}(?:table )?(${NAME})`)
+const SELECTS_INTO = new RegExp(`^\\(*(?:select|with)\\b.* into ${TEMPORARY}(?:table )?(${NAME})`)
 const MAKES_IN_TEMPORARY = new RegExp(
   `^(?:create (?:or replace |virtual )?(?:table|sequence|view) (?:if not exists )?|(?:select|with)\\b.* into )((?:pg_)?temp\\.${NAME})`,
 )

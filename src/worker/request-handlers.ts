@@ -1,13 +1,17 @@
 // What each request handler gets, and what it has to return.
 
+import { setTimeout as pause } from 'node:timers/promises'
 import type { WorkerRequestKind, WorkerRequestOf } from '../shared/protocol/worker-request'
 import type { RowsAhead, WorkerEvent, WorkerReplyTo } from '../shared/protocol/worker-response'
 import { packRows, type QueryResultInTransit } from '../shared/results/packed-rows'
 import type { QueryResult } from '../shared/results/query-result'
-import { CancelFailedError } from './driver'
+import { CancelFailedError, type SqlEngineDriver } from './driver'
 import type { Jobs } from './jobs'
 import type { OpenSession } from './open-session'
 import type { SideReads } from './side-reads'
+
+const CANCEL_AGAIN_AFTER_MS = 250
+const LONGEST_PAUSE_MS = 4_000
 
 export interface HandlerContext {
   readonly session: OpenSession
@@ -32,11 +36,19 @@ export function queryResult(result: QueryResult): {
   return { kind: 'queryResult', result: { ...result, rows: packRows(result.rows) } }
 }
 
-export function cancelJob({ session, jobs }: HandlerContext, jobId: string) {
+/** Repeats the cancel until the job has ended: the first may hit one of our own statements that prepare it. */
+export function cancelJob({ session: { sql }, jobs }: HandlerContext, jobId: string) {
   jobs.cancel(jobId)
-  // Any other statement on the primary session belongs to the user.
-  const isRunning = jobs.isOnPrimary(jobId)
-  return cancelled(isRunning ? session.sql?.cancelQuery() : session.sql && Promise.resolve(false))
+  async function stop(driver: SqlEngineDriver): Promise<boolean> {
+    let isDelivered = false
+    // Any other statement on the primary session belongs to the user.
+    for (let delayMs = CANCEL_AGAIN_AFTER_MS; jobs.isOnPrimary(jobId); delayMs *= 2) {
+      if (await driver.cancelQuery()) isDelivered = true
+      await pause(Math.min(delayMs, LONGEST_PAUSE_MS))
+    }
+    return isDelivered
+  }
+  return cancelled(sql && stop(sql))
 }
 
 /** A cancel that the engine did not confirm is an answer too, not an error. */

@@ -34,6 +34,11 @@ export function stoppedError(reason: string, cause?: unknown): Error {
   return code ? errorWithCode(code, reason, { cause }) : new Error(reason, { cause })
 }
 
+/** To be called before a statement is sent: a cancel may have hit only what was run to prepare it. */
+export function assertNotCancelled({ isCancelled }: { readonly isCancelled: boolean }): void {
+  if (isCancelled) throw stoppedError(CANCELLED_BY_USER)
+}
+
 export type PreparedWrite = 'edit batch' | 'Safe Run' | 'structure change' | 'import'
 
 /** What was prepared before a reconnect may no longer fit the session that is open now. */

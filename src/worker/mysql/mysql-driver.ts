@@ -29,7 +29,6 @@ import { mysqlPlanToJson } from '../plans/mysql-plan'
 import { untilStopped } from '../side-reads'
 import {
   AI_NEEDS_ONE_STATEMENT,
-  CANCELLED_BY_USER,
   EXPLAIN_NEEDS_ONE_STATEMENT,
   EXPORT_NEEDS_ONE_STATEMENT,
   EXPORT_WOULD_WRITE_AGAIN,
@@ -121,7 +120,6 @@ export class MysqlDriver implements SqlEngineDriver {
         !isTxnExemptSql(statement, 'mysql')
       if (begins) await primary.run('START TRANSACTION')
       try {
-        if (primary.isCancelled) throw new Error(CANCELLED_BY_USER)
         // Only the last result is shown.
         const isLast = index === statements.length - 1
         const { sql, withNames } = await withRowCount(primary, statement)
@@ -290,7 +288,6 @@ export class MysqlDriver implements SqlEngineDriver {
       const isUsers = this.#connection.isPrimary(aux)
       await aux.run(isUsers ? 'SET TRANSACTION READ ONLY' : 'START TRANSACTION READ ONLY')
       try {
-        if (aux.isCancelled) throw new Error(CANCELLED_BY_USER)
         const result = await untilStopped(
           signal,
           () => this.cancelAux(),

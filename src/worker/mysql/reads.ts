@@ -7,6 +7,7 @@ import { keepRows, type BoundedResult, type ReadOptions } from '../keep-rows'
 import { readExactCell } from './cells'
 import type { MysqlConnection } from './connection'
 import { settledWithin } from '../settled-within'
+import { assertNotCancelled } from '../statement-refusals'
 import type { MysqlSession } from './session'
 import { FurtherResults } from './further-results'
 import type { Statement } from './statement'
@@ -27,6 +28,7 @@ export async function readBounded(
   // With one session, this cannot be asked later, and before FOUND_ROWS() it would change the answer.
   const isAskedFirst = connection.hasOneSession && !/found_rows/i.test(sql)
   const wouldWrite = isAskedFirst && (await mayWrite())
+  assertNotCancelled(session)
   const statement = session.open(sql, params)
   const command = leadingKeyword(sql, 'mysql').toUpperCase()
   const mayReturnMore = command === 'CALL' || MARIADB_BLOCK.test(sqlSkeleton(sql, 'mysql'))
@@ -53,6 +55,7 @@ export async function* streamRows(
   sql: string,
   params?: readonly unknown[],
 ): AsyncGenerator<ExportBatch> {
+  assertNotCancelled(session)
   const statement = session.open(sql, params, readExactCell)
   try {
     let next = await statement.next()

@@ -14,6 +14,7 @@ import type { CsvExportOptions } from '../../shared/exports/export-job'
 import type { ExportBatch, WrittenRows } from '../driver'
 import { keepRows, type BoundedResult, type ReadOptions } from '../keep-rows'
 import { settledWithin } from '../settled-within'
+import { assertNotCancelled } from '../statement-refusals'
 import type { PostgresConnection } from './connection'
 import { CsvLines } from './csv-lines'
 import { fixedOutput, rewrittenOutput } from './fixed-output'
@@ -180,6 +181,7 @@ async function* batches(
   }: BatchOptions = {},
 ): AsyncGenerator<Batch> {
   const rewrite = whileFetching ? undefined : rewrittenOutput(session)
+  assertNotCancelled(session)
   const statement = session.open(sql, params, {
     ...frame,
     whileFetching,

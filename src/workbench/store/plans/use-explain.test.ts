@@ -69,7 +69,7 @@ test('safe mode refuses timings of what it would not let run', async () => {
   }
 })
 
-test('closing stops the analysis, but not the statement that it waits for', async () => {
+test('closing stops the estimate or the analysis, but not the statement that it waits for', async () => {
   const { explain, bridge, session } = await openPlan()
   const { sendForTab } = await import('../query/primary-requests')
   const cancels = () => bridge.calls.filter(({ name }) => name === 'query.cancel').length
@@ -79,8 +79,8 @@ test('closing stops the analysis, but not the statement that it waits for', asyn
   void explain.getState().open(read)
   const estimate = await bridge.held('query.explain')
   explain.getState().close()
+  expect(cancels()).toBe(1) // it may wait for a lock, and all that is run next would wait for it
   estimate.answer(answer('Late'))
-  expect(cancels()).toBe(0)
 
   void explain.getState().open(read)
   ;(await bridge.held('query.explain')).answer(answer('Estimate'))
@@ -92,10 +92,10 @@ test('closing stops the analysis, but not the statement that it waits for', asyn
   const analysis = await bridge.held('query.explain')
   explain.getState().close()
   await new Promise((settled) => setTimeout(settled, 300))
-  expect(cancels()).toBe(0)
+  expect(cancels()).toBe(1)
   endStatement()
   await ofTab
-  await expect.poll(cancels).toBe(1)
+  await expect.poll(cancels).toBe(2)
   analysis.fail('canceling statement due to user request')
   expect(explain.getState()).toMatchObject({ target: null, plan: null, error: null })
 })

@@ -1,17 +1,11 @@
 // Stops a commit or a change of a structure, which may wait for as long as another session keeps its
 // lock. No tab shows it as running, so the keys and buttons of any tab reach it.
 
-import { ipc } from '../../base/ipc'
 import type { Session, SessionGet } from '../session'
 import { useUpdateToasts } from '../use-update-toasts'
+import { cancelInTurn } from './cancel-in-turn'
 import { CANCEL_REFUSALS } from './cancel-run'
-import {
-  executingRequest,
-  isInFlight,
-  noteCancelled,
-  unseenWrite,
-  type PrimaryRequest,
-} from './primary-requests'
+import { unseenWrite } from './primary-requests'
 
 const RETRY_MS = 250
 
@@ -28,26 +22,11 @@ export async function cancelUnseenWrite(get: SessionGet, sender?: string): Promi
   }
   if (!write) return
   const isCommit = sender === undefined && write.work === 'write' && get().pendingEditsBusy
-  await cancelWhenItsTurnComes(get, write)
+  const refusal = await cancelInTurn(get, write)
+  if (refusal) tell('The commit was not cancelled', CANCEL_REFUSALS[refusal])
   if (!isCommit) return // whoever sent it reports the outcome
   while (get().pendingEditsBusy) await pause()
   tellOutcome(get())
-}
-
-async function cancelWhenItsTurnComes(get: SessionGet, write: PrimaryRequest): Promise<void> {
-  for (; isInFlight(write); await pause()) {
-    if (executingRequest(get()) !== write) continue // a cancel would stop what another tab runs
-    noteCancelled(write)
-    const outcome = await ipc.query.cancel().catch((error: unknown) => {
-      console.error('[ketrel] cancel failed', error)
-      return 'failed' as const
-    })
-    if (outcome === 'sent') return
-    if (outcome === 'nothing-running') continue // it is still on its way to the server, or back
-    const detail = CANCEL_REFUSALS[outcome]
-    tell('The commit was not cancelled', detail)
-    return
-  }
 }
 
 /**

@@ -72,6 +72,11 @@ export function unseenWrite(
   )
 }
 
+/** What this sender still waits for on the open connection. */
+export function requestOf({ activeConfig }: Session, tabId: string): PrimaryRequest | undefined {
+  return inFlight.find((request) => request.session === activeConfig && request.tabId === tabId)
+}
+
 export function noteCancelled({ tabId }: PrimaryRequest): void {
   cancelled.add(tabId)
 }

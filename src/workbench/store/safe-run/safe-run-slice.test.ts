@@ -186,6 +186,23 @@ test('a connection lost during the commit leaves it unknown until the answer com
   expect(run()).toMatchObject({ phase: 'committed', outcomeUnknown: false, error: null })
 })
 
+test('a run that is given up while it waits for another statement is stopped once it begins', async () => {
+  const { store, bridge, callsOf } = await connected()
+  const { sendForTab } = await import('../query/primary-requests')
+  const outcomes = ['nothing-running', 'sent'] // the first comes before the server has begun
+  bridge.answers['query.cancel'] = () => outcomes.shift()
+  let endOther = () => {}
+  const other = sendForTab(store, 'other', () => new Promise<void>((end) => (endOther = end)))
+  void store().runSafeRun({ sql: statement, gated: true })
+  const start = await bridge.held('query.safeRun')
+  await store().rollbackSafeRun()
+  expect(callsOf('query.cancel')).toHaveLength(0)
+  endOther()
+  await other
+  await expect.poll(() => callsOf('query.cancel')).toHaveLength(2)
+  start.fail('canceling statement due to user request')
+})
+
 test('late answers end what nobody waits for any more', async () => {
   const { store, bridge, tabId, run, callsOf, review, loseConnection } = await connected()
   void store().runSafeRun({ sql: statement, gated: true })

@@ -22,7 +22,8 @@ import { errorText } from '../../../shared/errors/error-text'
 import { noticesOf } from '../../../shared/errors/failure-notices'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
 import { SAVED_ANYWAY } from '../query/cancel-unseen-write'
-import { executingTabId, sendForTab, wasCancelled } from '../query/primary-requests'
+import { giveUpRequest } from '../query/cancel-in-turn'
+import { sendForTab, wasCancelled } from '../query/primary-requests'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
 import { resolveRunTarget, trustedCaret } from '../query/run-target'
 import type { Session, SliceOf } from '../session'
@@ -180,8 +181,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     const run = get().safeRun
     if (!run || !safeRunPending(run) || run.phase === 'finishing') return
     if (!run.report) {
-      // A cancel stops whatever the session executes, and this run may still wait behind another tab's.
-      if (executingTabId(get) === run.tabId) ipc.query.cancel().catch(() => {})
+      giveUpRequest(get, run.tabId)
       if (reason === 'tab') removeRun(run)
       else patchRun(run, { phase: 'rolledBack', endReason: reason })
       return

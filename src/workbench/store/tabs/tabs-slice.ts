@@ -6,7 +6,7 @@ import { DEFAULT_SETTINGS } from '../default-settings'
 import { isTabDirty } from './is-tab-dirty'
 import { loadTableTab } from '../tables/load-table-tab'
 import { patchTabById } from './patch-tab'
-import { executingTabId } from '../query/primary-requests'
+import { giveUpRequest } from '../query/cancel-in-turn'
 import type { SessionGet, SliceOf } from '../session'
 import { structureEditCount } from '../structure/structure-edits'
 import { duplicateTitle, nextSqlTabTitle } from './tab-titles'
@@ -278,9 +278,8 @@ function copyOf(source: WorkbenchTab, tabs: readonly WorkbenchTab[]): WorkbenchT
 // Stops what the closing tabs run. Nobody waits for the answers any more.
 function stopRuns(get: SessionGet, closing: readonly WorkbenchTab[]): void {
   const running = closing.filter((tab) => tab.kind === 'sql' && tab.queryRunState === 'running')
-  const executing = executingTabId(get)
-  if (running.some(({ id }) => id === executing)) ipc.query.cancel().catch(() => {})
   for (const tab of running) {
+    giveUpRequest(get, tab.id)
     if (tab.queryLifecycle.aux) ipc.query.cancelAux(tab.id).catch(() => {})
   }
 }

@@ -1,0 +1,42 @@
+// Cancels something that was sent to the user's session, also when it still waits there or is on its way. A cancel
+// stops whatever the session executes, so one that comes too early would stop what another tab runs, or nothing.
+
+import { ipc } from '../../base/ipc'
+import type { SessionGet } from '../session'
+import {
+  executingRequest,
+  isInFlight,
+  noteCancelled,
+  requestOf,
+  type PrimaryRequest,
+} from './primary-requests'
+
+const RETRY_MS = 250
+
+/** Resolves to why the server did not take the cancel; undefined when it has, or when the request has ended. */
+export async function cancelInTurn(
+  get: SessionGet,
+  request: PrimaryRequest,
+): Promise<'unsupported' | 'failed' | 'no-session' | undefined> {
+  for (; isInFlight(request); await pause()) {
+    if (executingRequest(get()) !== request) continue
+    noteCancelled(request)
+    const outcome = await ipc.query.cancel().catch((error: unknown) => {
+      console.error('[ketrel] cancel failed', error)
+      return 'failed' as const
+    })
+    if (outcome === 'sent') return undefined
+    if (outcome !== 'nothing-running') return outcome // else it is still on its way to the server, or back
+  }
+  return undefined
+}
+
+/** For a tab that is gone, or shows already that its run was given up: nobody waits for the outcome. */
+export function giveUpRequest(get: SessionGet, tabId: string): void {
+  const request = requestOf(get(), tabId)
+  if (request) void cancelInTurn(get, request)
+}
+
+function pause(): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+}

@@ -85,9 +85,13 @@ async function changeEveryType() {
 
   await keyRow('shop:set').click()
   await button('Add member').click()
-  await fillIn('Member', 'blue')
-  await page.keyboard.press('Enter')
+  await page.locator('[aria-label="Member"]:focus').waitFor()
+  for (const member of ['blue', 'green']) {
+    await page.keyboard.type(member) // the second while the first may still be on its way
+    await page.keyboard.press('Enter')
+  }
   await cell('blue').waitFor()
+  await cell('green').waitFor()
 
   await keyRow('shop:zset').click()
   await cell('maren').click()

@@ -5,9 +5,9 @@ import { FieldError } from '../../../ui/field-error'
 import { Popover, PopoverContent } from '../../../ui/popover'
 import { SectionHeading } from '../../../ui/section-heading'
 import { Spinner } from '../../../ui/spinner'
-import { useSending } from '../../use-sending'
 import { AddTrigger } from './add-trigger'
 import { EntryField } from './entry-field'
+import { useNextElement } from './use-next-element'
 
 export interface FieldsPopoverProps {
   label: string
@@ -19,19 +19,14 @@ export interface FieldsPopoverProps {
 
 /** Adds elements, one after the other: it stays open for the next. */
 export function FieldsPopover({ label, title, fields, problem, onSubmit }: FieldsPopoverProps) {
-  const empty = fields.map(() => '')
   const [isOpen, setOpen] = useState(false)
-  const [texts, setTexts] = useState<readonly string[]>(empty)
-  const { isBusy, error, send, clearError } = useSending()
+  const { form, texts, setText, add, isBusy, error, clearError } = useNextElement(fields.length)
   const fault = problem?.(texts)
-  const isReady = texts[0] !== '' && fault === undefined && !isBusy
+  const isReady = texts[0] !== '' && fault === undefined
 
-  async function submit(event: FormEvent) {
+  function submit(event: FormEvent) {
     event.preventDefault()
-    const form = event.currentTarget as HTMLFormElement
-    if (!isReady || !(await send(() => onSubmit(texts)))) return
-    setTexts(empty)
-    form.querySelector('textarea')?.focus()
+    if (isReady) void add(onSubmit)
   }
 
   function changeOpen(open: boolean) {
@@ -45,7 +40,7 @@ export function FieldsPopover({ label, title, fields, problem, onSubmit }: Field
     <Popover open={isOpen} onOpenChange={changeOpen}>
       <AddTrigger label={label} title={title} icon={<Plus />} />
       <PopoverContent align="end" aria-label={title}>
-        <form onSubmit={(event) => void submit(event)} className="flex flex-col gap-2">
+        <form ref={form} onSubmit={submit} className="flex flex-col gap-2">
           <SectionHeading>{title}</SectionHeading>
           {fields.map((name, index) => (
             <EntryField
@@ -54,7 +49,7 @@ export function FieldsPopover({ label, title, fields, problem, onSubmit }: Field
               placeholder={name}
               inputMode={name === 'score' ? 'decimal' : undefined}
               value={texts[index]!}
-              onValue={(text) => setTexts(texts.with(index, text))}
+              onValue={(text) => setText(index, text)}
             />
           ))}
           {message !== undefined && <FieldError>{message}</FieldError>}
@@ -62,7 +57,7 @@ export function FieldsPopover({ label, title, fields, problem, onSubmit }: Field
             type="submit"
             size="sm"
             variant="primary"
-            disabled={!isReady}
+            disabled={!isReady || isBusy}
             className="self-end"
           >
             {isBusy && <Spinner />} {label.split(' ')[0]}

@@ -4,9 +4,9 @@ import { Button } from '../../../ui/button'
 import { FieldError } from '../../../ui/field-error'
 import { Popover, PopoverContent } from '../../../ui/popover'
 import { SectionHeading } from '../../../ui/section-heading'
-import { useSending } from '../../use-sending'
 import { AddTrigger } from './add-trigger'
 import { EntryField } from './entry-field'
+import { useNextElement } from './use-next-element'
 
 const TITLE = 'Push (LPUSH / RPUSH)'
 
@@ -17,12 +17,12 @@ export interface ListPushPopoverProps {
 /** Adds elements to either end of a list. Enter adds to its tail. */
 export function ListPushPopover({ onPush }: ListPushPopoverProps) {
   const [isOpen, setOpen] = useState(false)
-  const [value, setValue] = useState('')
-  const { isBusy, error, send, clearError } = useSending()
+  const { form, texts, setText, add, isBusy, error, clearError } = useNextElement(1)
+  const [value = ''] = texts
   const isReady = value !== '' && !isBusy
 
-  async function push(side: 'l' | 'r') {
-    if (isReady && (await send(() => onPush(side, value)))) setValue('')
+  function push(side: 'l' | 'r') {
+    if (value !== '') void add(([text = '']) => onPush(side, text))
   }
 
   function changeOpen(open: boolean) {
@@ -36,14 +36,20 @@ export function ListPushPopover({ onPush }: ListPushPopoverProps) {
       <AddTrigger label="Push" title={TITLE} icon={<Plus />} />
       <PopoverContent align="end" aria-label={TITLE}>
         <form
+          ref={form}
           onSubmit={(event) => {
             event.preventDefault()
-            void push('r')
+            push('r')
           }}
           className="flex flex-col gap-2"
         >
           <SectionHeading>{TITLE}</SectionHeading>
-          <EntryField aria-label="Value" placeholder="value" value={value} onValue={setValue} />
+          <EntryField
+            aria-label="Value"
+            placeholder="value"
+            value={value}
+            onValue={(text) => setText(0, text)}
+          />
           {error !== null && <FieldError>{error}</FieldError>}
           <div className="flex justify-end gap-2">
             <Button
@@ -51,7 +57,7 @@ export function ListPushPopover({ onPush }: ListPushPopoverProps) {
               size="sm"
               title="LPUSH (head)"
               disabled={!isReady}
-              onClick={() => void push('l')}
+              onClick={() => push('l')}
             >
               ← LPUSH
             </Button>

@@ -63,8 +63,9 @@ test('Redis: big and hot keys are found, and a client is disconnected once the u
   await button(`Kill client ${id}…`).click()
   await button('Kill client').click()
   await gate.getByRole('button', { name: 'Run' }).click()
+  await expect.poll(() => mailer.status).toBe('end')
+  await gate.waitFor({ state: 'hidden' })
   await button(`Kill client ${id}…`).waitFor({ state: 'detached' })
-  expect(mailer.status).toBe('end')
 })
 
 test('Redis: what a cluster node shows, and no killing on a read-only connection', async () => {

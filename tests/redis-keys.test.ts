@@ -182,10 +182,7 @@ test('on a cluster, keys are counted, weighed and deleted by pattern on every no
   for (let n = 1; n <= 11; n++) {
     await fillIn('Redis command', `SET shop:${n} ${n}`)
     await page.keyboard.press('Enter')
-    await page
-      .getByText('OK', { exact: true })
-      .nth(n - 1)
-      .waitFor()
+    await button('Send').waitFor() // the next line is taken only now
   }
   expect(Math.min(...(await sizes()))).toBeGreaterThan(0)
 

@@ -60,6 +60,7 @@ test('a command line that asks before it destroys, and ends what waits', async (
   expect(await redis.dbsize()).toBe(1)
   await field('Redis command').fill('BLPOP queue 25')
   await page.keyboard.press('Enter')
+  await expect.poll(() => redis.client('LIST')).toContain(' cmd=blpop ')
   await button('Cancel').click()
   expect(await newestOutput()).toContain('(nil)')
   await page.keyboard.type('FLUSHDB') // the focus is back
@@ -152,6 +153,7 @@ test('clients, settings and passwords of a server', async () => {
   await page.getByRole('tab', { name: 'Clients' }).click()
   await button(`Kill client ${id}`).click()
   await dialog().getByRole('button', { name: 'Kill client' }).click()
+  await dialog().waitFor({ state: 'hidden' })
   await cell(String(id)).waitFor({ state: 'hidden' })
   expect(await other.client('ID')).not.toBe(id) // it had to connect again
 

@@ -53,7 +53,7 @@ test('a tab keeps the newest of its own channels, and counts what it lost', asyn
 })
 
 test('the server is told once that nobody listens any more', async () => {
-  const { openTab, tail, store, tab, stopped } = await openTail()
+  const { openTab, tail, store, tab, stopped, bridge } = await openTail()
   const [first, second] = [openTab(), openTab()]
   await tail().listen(first, 'orders')
   await tail().listen(second, 'orders')
@@ -61,6 +61,16 @@ test('the server is told once that nobody listens any more', async () => {
   expect([tab(first), stopped()]).toEqual([undefined, 0])
   tail().unlisten(second, 'orders')
   expect([tab(second)?.channels, stopped()]).toEqual([[], 1])
+
+  const [third, fourth] = [openTab(), openTab()]
+  await tail().listen(third, 'orders')
+  delete bridge.answers['pgListen.start']
+  const listening = tail().listen(fourth, 'orders')
+  const start = await bridge.held('pgListen.start')
+  tail().unlisten(third, 'orders') // must not end what the other tab has just asked for
+  start.answer()
+  await listening
+  expect([tab(fourth)?.channels, stopped()]).toEqual([['orders'], 1])
 })
 
 test('a lost listener is noticed while paused too, and goes on at a word', async () => {

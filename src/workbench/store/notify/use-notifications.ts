@@ -85,6 +85,8 @@ export const useNotifications = create<Notifications>()((set, get) => ({
   },
 }))
 
+let awaited: readonly string[] = [] // channels for which a tab waits for the server
+
 /** Listens to one channel after the other. Stops at the first failure, and returns the channels that are left. */
 async function startListening(
   tabId: string,
@@ -97,12 +99,14 @@ async function startListening(
   patch(tabId, { isBusy: true, error: null })
   for (const [index, channel] of channels.entries()) {
     let error: string | null = null
+    awaited = [...awaited, channel]
     try {
       await ipc.pgListen.start(channel)
       if (connectionGen !== useSession.getState().connectionGen) error = RE_ESTABLISHED
     } catch (failure) {
       error = errorText(failure)
     }
+    awaited = awaited.toSpliced(awaited.indexOf(channel), 1)
     const tab = tabNow()
     if (!tab) {
       stopUnlessWanted(channel) // the tab was closed meanwhile
@@ -122,6 +126,7 @@ const RE_ESTABLISHED = 'Connection was re-established — start listening again.
 
 /** Stops listening to a channel that no tab needs. The worker listens to it once for all tabs. */
 function stopUnlessWanted(channel: string): void {
+  if (awaited.includes(channel)) return
   const { tabs } = useNotifications.getState()
   if ([...tabs.values()].some(({ channels }) => channels.includes(channel))) return
   ipc.pgListen.stop(channel).catch(() => {}) // the tab has stopped either way

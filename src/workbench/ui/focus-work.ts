@@ -12,7 +12,10 @@ export function focusWork(within: ParentNode | null): void {
   places.find((place) => place.checkVisibility())?.focus({ preventScroll: true })
 }
 
-/** Focuses the open dialog, unless it has the focus within, or the work in the pane that the user works in, or in the page that lies over the panes. */
+/**
+ * Focuses the open dialog, or the work in the pane that the user works in, or in the page that lies over the panes.
+ * Within a dialog, the focus stays where it is.
+ */
 export function focusShownWork(): void {
   const dialog = openDialog()
   if (dialog?.contains(document.activeElement)) return

@@ -38,13 +38,11 @@ export async function noteHiddenUses(
   ask: Ask,
 ): Promise<void> {
   if (engine === 'sqlite') return noteHiddenCounts(settings, ask)
-  if (engine === 'mysql') {
-    const known = new Set(before.map(({ name }) => name))
-    const byRoutines = await setByRoutines(calls, ask)
-    const added = byRoutines.filter(({ name }) => !known.has(name))
-    for (const setting of added) settings.noteLacking(setting)
-    await noteHiddenReads(settings, [...before, ...added], ask)
-  }
+  const known = new Set(before.map(({ name }) => name))
+  const byRoutines = await setByRoutines(calls, engine, ask)
+  const added = byRoutines.filter(({ name }) => !known.has(name))
+  for (const setting of added) settings.noteLacking(setting)
+  if (engine === 'mysql') await noteHiddenReads(settings, [...before, ...added], ask)
   const tables = settings.lasting.flatMap((setting) => {
     const [, called] = /^held (?:table|macro|type) (.*)$/s.exec(setting.name) ?? []
     if (!setting.isLacking || called === undefined) return []
@@ -99,14 +97,18 @@ const LOOKS_FOR_TABLES: Partial<Record<ConnectionEngine, readonly Routine['kind'
 }
 
 /** Returns the variables and temporary tables that routines have left which the user called. */
-async function setByRoutines(calls: SessionSettings['calls'], ask: Ask): Promise<SessionSetting[]> {
+async function setByRoutines(
+  calls: SessionSettings['calls'],
+  engine: ConnectionEngine,
+  ask: Ask,
+): Promise<SessionSetting[]> {
   if (calls.size === 0) return []
   const settings: SessionSetting[] = []
-  for (const routine of (await routinesLike(LEAVES, 'mysql', ask)) ?? []) {
-    const left = leftBy(routine)
+  for (const routine of (await routinesLike(LEAVES, engine, ask)) ?? []) {
+    const left = leftBy(routine, engine)
     if (left.size === 0) continue
     const isCalled = ({ name }: { readonly name: string }) => calls.has(name)
-    const callers = isCalled(routine) ? [routine] : await routesTo([routine], 'mysql', ask)
+    const callers = isCalled(routine) ? [routine] : await routesTo([routine], engine, ask)
     const caller = callers?.find(isCalled)?.name
     if (caller === undefined) continue
     const request = calls.get(caller)!
@@ -117,11 +119,11 @@ async function setByRoutines(calls: SessionSettings['calls'], ask: Ask): Promise
   return settings
 }
 
-function leftBy({ body, database }: Routine): Set<string> {
+function leftBy({ body, database }: Routine, engine: ConnectionEngine): Set<string> {
   const left = new Set<string>()
   for (const step of stepsOf(body)) {
-    for (const variable of sessionValues(step, 'mysql').sets) left.add(variableName(variable))
-    for (const { name, isReleased } of heldInSession(step, 'mysql', database)) {
+    for (const variable of sessionValues(step, engine).sets) left.add(variableName(variable))
+    for (const { name, isReleased } of heldInSession(step, engine, database)) {
       if (isReleased) left.delete(HELD + name)
       else left.add(HELD + name)
     }
@@ -209,7 +211,8 @@ async function noteHiddenCounts(settings: SessionSettings, ask: Ask): Promise<vo
 
 const OF_EXPRESSION = /\b(?:case|then|else)\b/g // a trigger of SQLite has no other branches
 
-const LEAVES = 'set[[:space:]]+@[^@]|@[^@]+:=|into[[:space:]]+@|create[[:space:]]+temporary'
+const LEAVES =
+  'set[[:space:]]+@[^@]|@[^@]+:=|into[[:space:]]+@|create[[:space:]]+((local|global)[[:space:]]+)?temp'
 
 /** What the server itself notes of the statements in a session. */
 interface Noted extends Dealing {

@@ -175,6 +175,18 @@ test('what a function has set is missed once, until it is called again', async (
   await expect(run(`SELECT log_in('ann')`)).resolves.toEqual([['ann']])
   await run('SELECT one()')
   await connect()
+  await run(`CREATE FUNCTION stages() RETURNS void LANGUAGE plpgsql AS
+    $$ BEGIN CREATE TEMP TABLE visits (page text); END $$`)
+  await run('SELECT stages()')
+  await killServerSessions()
+  await expect.poll(() => session.isLost()).toBe(true)
+  await session.recoverFromLoss()
+  for (const _ of ['once', 'and again']) {
+    await expect(run('DELETE FROM visits')).rejects.toThrow('the one before: SELECT stages()')
+  }
+  await run('SELECT stages()')
+  await run('DELETE FROM visits')
+  await connect()
   await run('SELECT one(), tidies()')
   await killServerSessions()
   await expect(run('SELECT 6')).resolves.toEqual([[6]])

@@ -72,6 +72,7 @@ export const QueryResult = z.object({
   txnState: unchecked<TxnState>(), // only from the primary session
   dateOrder: unchecked<DateOrder>(), // in which this session reads 04/03/2024; absent for month first
   backslashEscapes: unchecked<boolean>(), // within '…' in this session; absent where it does as the engine usually does
+  usedDatabase: unchecked<string>(), // MySQL: the one that a USE has chosen in this session
   sql: unchecked<string>(), // set by the page, when a tab keeps the result
   boundSql: unchecked<string>(), // set there too: with the values of its query variables written in, except secrets
   secretValues: unchecked<VariableValues>(), // of the variables left in it: to read the rows again, never to be stored

@@ -56,7 +56,11 @@ function completeWithin(
   at: monaco.Position,
   engine: SqlEngine,
 ) {
-  const { schema, currentSchema, activeConfig, settings } = useSession.getState()
+  const { schema, currentSchema, activeConfig, usedDatabase, settings } = useSession.getState()
+  const session = activeConfig && {
+    ...activeConfig,
+    database: usedDatabase ?? activeConfig.database,
+  }
   const before = model.getOffsetAt(lines.getStartPosition())
   const { start, end, ...completions } = completeSql({
     text: model.getValueInRange(lines),
@@ -64,7 +68,7 @@ function completeWithin(
     engine,
     schema: engineCaps(engine).sql ? schema : null,
     // The server goes on looking up plain names here, whichever schema the sidebar lists.
-    currentSchema: schema ? defaultSchemaName(schema, activeConfig) : undefined,
+    currentSchema: schema ? defaultSchemaName(schema, session) : undefined,
     listedSchema: currentSchema ?? undefined,
     snippets: offeredSnippets([...settings.snippets, ...sharedSnippets()]),
   })

@@ -63,6 +63,7 @@ export interface ConnectionSlice {
   connectionGen: number // 0 without a session
   pooling: Pooling | null // set when a pooler stands before the server
   usesTls: boolean | null // null while nobody knows
+  usedDatabase: string | null // MySQL: the one that a USE has chosen instead of the connection's
   /** What waits for the user's decision. `refusal` says why the staged edits cannot be committed first. */
   connectionActionGate:
     | (ConnectionActionGate & {
@@ -290,6 +291,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     connectionGen: 0,
     pooling: null,
     usesTls: null,
+    usedDatabase: null,
     connectionActionGate: null,
     savedConnections: [],
 
@@ -416,6 +418,7 @@ const noSession = {
   serverVersion: null,
   pooling: null,
   usesTls: null,
+  usedDatabase: null,
 } as const
 const noFailure = {
   connectionState: 'idle',
@@ -461,6 +464,7 @@ function beginSession(
     serverVersion,
     pooling: pooling ?? null,
     usesTls: usesTls ?? null,
+    usedDatabase: null,
     connectionGen: connectionGen ?? get().connectionGen + 1,
     connectionState: 'connected',
     ...(config.engine === 'redis' && placeToList(config)),

@@ -68,6 +68,13 @@ test('the limit of an administrator holds until the user has one, and again afte
   expect(await limit()).toEqual([[0.7]])
 })
 
+test('a result says which database the session uses, once it was changed', async () => {
+  expect((await worker.query('SELECT 1')).usedDatabase).toBeUndefined()
+  await worker.query('USE information_schema')
+  expect(await worker.query('SELECT 1')).toMatchObject({ usedDatabase: 'information_schema' })
+  expect(await worker.query(`USE ${database}`)).toMatchObject({ usedDatabase: database })
+})
+
 /** Connects with a login that may open one session, and resolves to its name. */
 async function connectWithOneSession(): Promise<string> {
   const user = `single_${crypto.randomUUID().slice(0, 8)}`

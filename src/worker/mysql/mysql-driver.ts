@@ -146,6 +146,7 @@ export class MysqlDriver implements SqlEngineDriver {
       ...result,
       ...(notices.length > 0 && { notices }),
       ...(!primary.backslashEscapes && { backslashEscapes: false }),
+      ...(primary.usedDatabase !== undefined && { usedDatabase: primary.usedDatabase }),
       durationMs: performance.now() - startedAt,
       txnState: primary.txnState,
     }

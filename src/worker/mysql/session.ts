@@ -42,6 +42,8 @@ export class MysqlSession {
   ownTimeLimit: number | undefined
   /** How the server lists this session. Undefined where that is not known, as behind a proxy. */
   serverSide: ServerSide | undefined
+  /** The database that a USE has chosen, as far as the server reports that. */
+  usedDatabase: string | undefined
   lastAnswerAt = Date.now()
   /** How many warnings the last statement has left. The server keeps them until the next statement. */
   warnings = 0
@@ -209,6 +211,7 @@ export class MysqlSession {
     const info = errorInfoOf(error)
     this.#statements.delete(statement)
     this.warnings = statement.warnings
+    this.usedDatabase = statement.usedDatabase ?? this.usedDatabase
     this.#rowCount = error === undefined ? statement.rowCount : -1
     this.#mayHaveOtherCharacters ||=
       statement.hasChangedCharacters || maySetCharacters(statement.sql)

@@ -24,6 +24,8 @@ export class Statement {
   insertId: number | string | undefined
   /** The server told that the session has another character set now. */
   hasChangedCharacters = false
+  /** The database that the session uses from now on, if the statement has changed it. */
+  usedDatabase: string | undefined
   /** The reader has had all rows, and the failure if there was one. */
   isReadToEnd = false
   #arrived: Arrived[] = []
@@ -54,6 +56,7 @@ export class Statement {
         this.insertId = result.insertId || undefined
         this.warnings = result.warningStatus
         this.hasChangedCharacters ||= changesCharacters(result)
+        this.usedDatabase = result.stateChanges?.schema ?? this.usedDatabase
       } else this.#take(withZeros(result, zeroFilled), resultIndex ?? 0)
     })
     query.on('error', (error) => this.finish(error))

@@ -81,13 +81,17 @@ function Path({ connection }: { connection: ConnectionConfig }) {
       ? (session.currentSchema ?? defaultSchemaName(session.schema, connection)) // the one that the sidebar lists
       : undefined,
   )
+  const used = useSession((session) => session.usedDatabase) ?? connection.database
   const tab = useActiveTabSelect((active) => ({
-    object: objectShown(canvas, active, engineCaps(engine).sql, schema),
+    object: objectShown(canvas, active, engineCaps(engine).sql, engine === 'mysql' ? used : schema),
     run: canvas === 'database' && active?.queryRunState === 'running' ? runWord(active) : undefined,
   }))
   const presenting = usePresenting()
   const redisDb = useSession((session) => session.redisDb)
-  const database = engine === 'redis' ? String(redisDb) : databaseText(connection, presenting)
+  const database =
+    engine === 'redis'
+      ? String(redisDb)
+      : databaseText({ ...connection, database: used }, presenting)
   const usesTls = useSession((session) => session.usesTls)
   const transport = transportOf(connection, hasTunnel, usesTls)
   return (

@@ -146,7 +146,10 @@ export async function runCell(id: string): Promise<void> {
         () => ipc.query.run(sql, undefined, options),
         work,
       )
-      if (result.txnState && isSameSession()) useSession.setState({ txnState: result.txnState })
+      if (result.txnState && isSameSession()) {
+        const { txnState, usedDatabase = null } = result
+        useSession.setState({ txnState, usedDatabase })
+      }
       return { ...result, sql }
     },
     stopReason() {

@@ -30,6 +30,8 @@ export async function sendStatement(
   const result = await runWithVariables(statement, values, context, send)
   if (activeConfig && get().activeConfig === activeConfig) {
     if (result.txnState) set({ txnState: result.txnState })
+    const { usedDatabase = null } = result
+    if (usedDatabase !== get().usedDatabase) set({ usedDatabase })
     readAsSession(activeConfig.engine, result.backslashEscapes)
   }
   return result

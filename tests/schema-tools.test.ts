@@ -135,8 +135,10 @@ test('a table of another engine gets a column and new names, its key too', async
   await page.getByLabel('Column name').fill('weight')
   await page.getByLabel('Column type').fill('int')
   await page.keyboard.press('Enter')
+  await page.getByLabel('Column name').fill('next') // while the first is still being added
   const columns = page.getByRole('table', { name: 'Columns' })
   await columns.getByRole('cell', { name: 'weight', exact: true }).waitFor()
+  expect(await page.getByLabel('Column name').inputValue()).toBe('next')
 
   const giveName = async (name: string) => {
     await page.getByLabel('New name').fill(name)

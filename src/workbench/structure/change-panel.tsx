@@ -64,12 +64,13 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
     setBusy(true)
     try {
       if (!(await applyChange(tabId, pendingSql))) return
-      setColumn(EMPTY_COLUMN)
-      onRenaming(null)
       if (renaming) {
+        onRenaming(null)
         const to = renaming.to.trim()
         if (renaming.from === undefined) followRenamedTable(schema, table, to)
         else followColumns(schema, table, { renamed: new Map([[renaming.from, to]]) })
+      } else {
+        setColumn((now) => (now === column ? EMPTY_COLUMN : now)) // the next one may be typed by now
       }
       void showChange(tabId)
     } catch (failure) {

@@ -33,8 +33,9 @@ export function IndexAliasesSection({ indexName }: { indexName: string }) {
     try {
       const body = JSON.stringify({ actions: [{ [action]: { index: indexName, alias } }] })
       await askCluster({ method: 'POST', path: '/_aliases', body })
-      setTyped('')
-      setSelectedAlias(undefined)
+      // By now, the next name may be typed, or another alias selected.
+      if (action === 'add') setTyped((now) => (now === typed ? '' : now))
+      else setSelectedAlias((now) => (now === alias ? undefined : now))
       await reload()
     } catch (cause) {
       setFailure(errMessage(cause))

@@ -155,7 +155,7 @@ function NewSnapshot({
   async function take(event: FormEvent): Promise<void> {
     event.preventDefault()
     setBusy(true)
-    if (await onTake(name)) setName('')
+    if (await onTake(name)) setName((now) => (now === name ? '' : now)) // the next one may be typed by now
     setBusy(false)
   }
 

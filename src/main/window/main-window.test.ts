@@ -79,7 +79,9 @@ describe('the window', () => {
   test('asks before it closes over unsaved work, and again the next time', async () => {
     let unsaved: AppUnsavedState = { openTransaction: false, pendingEdits: 0 }
     shellWindow.push = (channel) => {
-      if (channel === 'ketrel:window:closing') window.unsavedState = unsaved
+      if (channel !== 'ketrel:window:closing') return
+      window.unsavedState = { openTransaction: false, pendingEdits: 0 } // was sent before
+      window.unsavedState = { ...unsaved, isAnswer: true }
     }
     await expect(shellWindow.tell.closeAsked()).resolves.toBe(true)
     expect(ask).not.toHaveBeenCalled()
@@ -106,7 +108,7 @@ describe('the window', () => {
       { openTransaction: true, pendingEdits: 2 },
       { openTransaction: false, pendingEdits: 0, typedText: true },
     ]) {
-      shellWindow.push = () => void (window.unsavedState = unsaved)
+      shellWindow.push = () => void (window.unsavedState = { ...unsaved, isAnswer: true })
       ask.mockResolvedValueOnce(0)
       answers.push([await shellWindow.tell.reloadAsked(), ask.mock.lastCall?.[0].text])
     }

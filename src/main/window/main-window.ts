@@ -60,7 +60,7 @@ export class MainWindow {
 
   set unsavedState(reported: AppUnsavedState) {
     this.#unsavedState = reported
-    this.#heardReport()
+    if (reported.isAnswer) this.#heardReport() // any other may have been on its way before the page was asked
   }
 
   open(): void {

@@ -13,6 +13,7 @@ export const AppUnsavedState = z.object({
   unsavedNotebooks: z.int().min(0).optional(), // as for tabs
   typedText: z.boolean().optional(), // in a cell or a form that is open
   fileSqlTabs: z.int().min(0).optional(), // come back only with the data files that they belong to
+  isAnswer: z.boolean().optional(), // to the question before the window closes
 })
 export type AppUnsavedState = z.infer<typeof AppUnsavedState>
 

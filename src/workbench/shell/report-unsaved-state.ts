@@ -35,7 +35,7 @@ export function answerClosing(store: SessionStore): () => void {
     const isStuck = !handOverTyped()
     await Promise.all([flushPersistedTabs(), flushDrafts()])
     const state = unsavedState(store.getState())
-    await send(isStuck ? { ...state, typedText: true } : state)
+    await send({ ...state, ...(isStuck && { typedText: true }), isAnswer: true })
   })
 }
 

@@ -116,6 +116,7 @@ test('a new row is not added twice when everything dies while it is being saved'
   await notice('2 edits were being committed when Ketrel stopped and may already be saved.')
   const stored = () => runOnPostgres('postgres18', database, 'SELECT * FROM notes ORDER BY id')
   await expect.poll(stored).toHaveLength(4)
+  await app.page.getByRole('treeitem', { name: 'notes' }).waitFor() // so that the key of the table is known
   await allowEdits()
   await app.page.keyboard.press('Control+s')
   const dialog = app.page.getByRole('dialog')

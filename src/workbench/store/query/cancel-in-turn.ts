@@ -12,8 +12,9 @@ import {
 } from './primary-requests'
 
 const RETRY_MS = 250
+const REPEAT_MS = 1_000
 
-/** Resolves to why the server did not take the cancel; undefined when it has, or when the request has ended. */
+/** Resolves to why the server did not take the cancel; undefined when the request has ended. */
 export async function cancelInTurn(
   get: SessionGet,
   request: PrimaryRequest,
@@ -25,8 +26,9 @@ export async function cancelInTurn(
       console.error('[ketrel] cancel failed', error)
       return 'failed' as const
     })
-    if (outcome === 'sent') return undefined
-    if (outcome !== 'nothing-running') return outcome // else it is still on its way to the server, or back
+    // The session may have been busy with a question of ours, such as what the table looks like, which was hit.
+    if (outcome === 'sent') await pause(REPEAT_MS)
+    else if (outcome !== 'nothing-running') return outcome // else it is still on its way to the server, or back
   }
   return undefined
 }
@@ -37,6 +39,6 @@ export function giveUpRequest(get: SessionGet, tabId: string): void {
   if (request) void cancelInTurn(get, request)
 }
 
-function pause(): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+function pause(ms = RETRY_MS): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms))
 }

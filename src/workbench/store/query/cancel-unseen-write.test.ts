@@ -11,7 +11,9 @@ test('a named change is cancelled when its turn comes, and not the one before it
   let endCommit = () => {}
   const commit = new Promise<void>((end) => (endCommit = end))
   const committed = sendForTab(session.getState, 'tab', () => commit, 'write')
-  void sendForTab(session.getState, 'roles', () => new Promise(() => {}), 'write')
+  let endRoles = () => {}
+  const roles = new Promise<void>((end) => (endRoles = end))
+  const changed = sendForTab(session.getState, 'roles', () => roles, 'write')
 
   const cancelling = cancelUnseenWrite(session.getState, 'roles')
   await vi.advanceTimersByTimeAsync(1_000)
@@ -19,8 +21,14 @@ test('a named change is cancelled when its turn comes, and not the one before it
   endCommit()
   await committed
   await vi.advanceTimersByTimeAsync(1_000)
-  await cancelling
   expect(cancels()).toBe(1)
+  await vi.advanceTimersByTimeAsync(1_000) // the first may have hit a question that came before
+  expect(cancels()).toBe(2)
+  endRoles()
+  await changed
+  await vi.advanceTimersByTimeAsync(2_000)
+  await cancelling
+  expect(cancels()).toBe(2)
   vi.useRealTimers()
 })
 

@@ -67,6 +67,11 @@ export async function commitPendingEdits(
     confirmed = false,
   }: { readonly tabId?: string; readonly confirmed?: boolean } = {},
 ): Promise<void> {
+  // Right after a connect the columns may still be on their way, and without them no key and no type is known.
+  const schema = editsOf(get().pendingEditsByTab, tabId)[0]?.schema
+  if (schema !== undefined && !get().columnSchemas.has(schema)) {
+    await get().ensureSchemaColumns(schema)
+  }
   const edits = editsOf(get().pendingEditsByTab, tabId)
   if (edits.length === 0 || isCommitting) return
   const refusal = refusalOf(get(), edits)
@@ -75,10 +80,10 @@ export async function commitPendingEdits(
   const missing = findMissingMembers(get, edits)
   if (missing) throw tellFailure(set, tabId, missing.message, missing.editIds, 'nothing-saved')
 
-  const { activeConfig, schema } = get()
+  const { activeConfig, schema: schemaInfo } = get()
   const dialect = dialectFor(activeConfig?.engine)
   const build: BuildBatch = (of, watched) =>
-    buildEditBatch(of, { dialect, schema, ...(watched && { watched }) })
+    buildEditBatch(of, { dialect, schema: schemaInfo, ...(watched && { watched }) })
   const batch = build(edits)
   const decision = evaluateGate(get, '', true)
   if (decision.kind === 'refuse') {

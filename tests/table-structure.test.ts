@@ -172,9 +172,6 @@ test('what is staged outlives a visit to another connection, but is asked about 
 
 test('a change that waits for a locked table can be cancelled, and stays staged', async () => {
   const { page } = app
-  await view('Data').click()
-  await page.getByRole('grid', { name: 'customers rows' }).waitFor() // or reading them would wait, too
-  await view('Structure').click()
   const locked = sql('LOCK TABLE customers; SELECT pg_sleep(600)').catch(() => {})
   const holder = `FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND datname = current_database()`
   await expect.poll(() => sql(`SELECT ${holder}`)).toHaveLength(1)

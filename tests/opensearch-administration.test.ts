@@ -172,7 +172,10 @@ test('a document keeps its digits and its place through an edit, and two editors
   await dialog().getByText('logs / x · seq_no 7 · primary_term 2').waitFor()
   await dialog().locator('.monaco-editor').first().waitFor()
   await press('ArrowRight', 'Enter') // a line more changes the text, but not the document
-  await press('Control+f', 'Escape') // which only closes the search
+  await press('Control+f')
+  await dialog().locator('.find-widget.visible').waitFor()
+  await press('Escape') // which only closes the search
+  await dialog().locator('.find-widget:not(.visible)').waitFor({ state: 'attached' })
   await press('Escape')
   await button('Keep editing').click()
   await dialog().getByRole('button', { name: 'Save' }).click()

@@ -59,7 +59,7 @@ describe(`with ${TABS} tabs`, () => {
       { v: 1, activeIndex: 100, tabs },
     )
     await page.getByRole('main').getByText('Shop').click()
-    await page.getByText('customer_id = 100').first().click()
+    await page.locator('.view-line', { hasText: 'customer_id = 100' }).first().click()
   })
   afterAll(() => app.quit())
 

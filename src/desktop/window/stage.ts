@@ -57,7 +57,7 @@ export interface StageEvents {
 }
 
 const PLACEMENT_EVERY_MS = 1000
-const AFTER_RESIZE_MS = 120
+const AFTER_CHANGE_MS = 120
 const WINDOW_FOLLOWS_WITHIN_MS = 30_000
 
 export class Stage {
@@ -284,7 +284,10 @@ export class Stage {
     page.devTools
       .send<{ product: string }>('Browser.getVersion')
       .then(({ product }) => (this.browserVersion = product), ignoreGone)
-    this.#placementTimer = setInterval(() => void this.#readPlacement(), PLACEMENT_EVERY_MS)
+    // Who moves a window gives it the focus, so one that lies idle in the background costs nothing.
+    this.#placementTimer = setInterval(() => {
+      if (this.#window?.isFocused) void this.#readPlacement()
+    }, PLACEMENT_EVERY_MS)
     return page
   }
 
@@ -351,8 +354,8 @@ export class Stage {
   }
 
   #hearWatch(message: WatchMessage): void {
-    if (message === 'resized') setTimeout(() => void this.#readPlacement(), AFTER_RESIZE_MS)
-    else if (this.#window) this.#window.isFocused = message === 'focused'
+    if (message !== 'resized' && this.#window) this.#window.isFocused = message === 'focused'
+    setTimeout(() => void this.#readPlacement(), AFTER_CHANGE_MS)
   }
 
   async #readPlacement(): Promise<void> {

@@ -29,6 +29,7 @@ export function watchTooltips(show: (tip: Tip | null) => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let visible = false
   let hiddenAt = -Infinity
+  let sweep: ReturnType<typeof setInterval> | undefined // only while there is a control that could vanish
 
   // A label may change while its tip is shown, as when "Run" becomes "Cancel".
   const labelChanges = new MutationObserver(() => {
@@ -42,6 +43,9 @@ export function watchTooltips(show: (tip: Tip | null) => void): () => void {
     pressed = null
     if (!tooltipText(element)) return
     current = element
+    sweep = setInterval(() => {
+      if (!element.isConnected) leave()
+    }, SWEEP_MS)
     const warm = performance.now() - hiddenAt < WARM_MS
     timer = setTimeout(() => showTip(element), warm ? 0 : SHOW_DELAY_MS)
   }
@@ -71,6 +75,7 @@ export function watchTooltips(show: (tip: Tip | null) => void): () => void {
 
   function leave() {
     hide()
+    clearInterval(sweep)
     const parked = current?.getAttribute(PARKED_TITLE)
     if (current && parked != null) {
       current.removeAttribute(PARKED_TITLE)
@@ -135,13 +140,9 @@ export function watchTooltips(show: (tip: Tip | null) => void): () => void {
   document.addEventListener('wheel', hide, { ...capture, passive: true })
   window.addEventListener('scroll', hide, capture)
   window.addEventListener('blur', leave, { signal })
-  const sweep = setInterval(() => {
-    if (current && !current.isConnected) leave()
-  }, SWEEP_MS)
 
   return () => {
     listeners.abort()
-    clearInterval(sweep)
     leave()
   }
 }

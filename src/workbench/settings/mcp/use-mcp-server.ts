@@ -21,7 +21,9 @@ export function useMcpServer() {
   const refreshNow = useEffectEvent(() => void refresh())
   useEffect(() => {
     refreshNow()
-    const timer = setInterval(refreshNow, ASK_EVERY_MS)
+    const timer = setInterval(() => {
+      if (!document.hidden) refreshNow()
+    }, ASK_EVERY_MS)
     return () => clearInterval(timer)
   }, [])
 

@@ -29,6 +29,7 @@ export function clickhouseWriteReason(sql: string): string | null {
 }
 
 function refusedWord(skeleton: string): string | undefined {
+  if (/\bparallel with\b/.test(skeleton)) return 'PARALLEL WITH' // the second statement may do anything
   const keyword = skeletonKeyword(skeleton)
   if (keyword === 'with' && /\binsert into\b/.test(skeleton)) return 'INSERT'
   return READS.has(keyword) ? undefined : keyword.toUpperCase() || 'this statement'

@@ -152,9 +152,16 @@ test.each<[string, TestedEngine, () => Promise<Open>]>([
   expect(disagreements).toEqual([])
 })
 
+const SETTING = 'changing the transaction read-only setting'
+
 // Those that would change the whole server, which the tests share, or that need nothing to be tried.
 test.each([
-  ['postgres', 'SHOW transaction_read_only', 'changing the transaction read-only setting'],
+  ['postgres', 'SHOW transaction_read_only', null],
+  ['postgres', 'SHOW a; SET transaction_read_only = off', SETTING],
+  ['mysql', 'SELECT @@transaction_read_only', null],
+  ['mysql', 'SET @@transaction_read_only = 0', SETTING],
+  ['clickhouse', 'SELECT name FROM system.settings WHERE readonly = 1', null],
+  ['clickhouse', 'SELECT 1 SETTINGS readonly = 0', 'changing the readonly setting'],
   ['postgres', 'SET LOCAL "x" = 1', 'setting a quoted parameter'],
   ['postgres', 'RESET "x"', 'resetting a quoted parameter'],
   ['postgres', 'SET standard_conforming_strings = off', 'changing how strings are read'],
@@ -265,7 +272,9 @@ test.each([
   ['clickhouse', 'WITH 1 AS n INSERT INTO t SELECT n', 'INSERT'],
   ['clickhouse', 'WITH 1 AS n INSERT\u200bINTO t SELECT n', 'INSERT'],
   ['clickhouse', 'KILL QUERY WHERE 1', 'KILL'],
-  ['clickhouse', 'SET a = 1 PARALLEL WITH INSERT INTO t SELECT 1', 'SET'],
+  ['clickhouse', 'SET a = 1 PARALLEL WITH INSERT INTO t SELECT 1', 'PARALLEL WITH'],
+  ['clickhouse', "SHOW TABLES PARALLEL WITH INSERT INTO FUNCTION file('x')", 'PARALLEL WITH'],
+  ['clickhouse', "SELECT 'in parallel with'", null],
   ['clickhouse', "-- it reads\nBACKUP TABLE t TO File('x')", 'BACKUP'],
   ['clickhouse', 'SET DEFAULT ROLE NONE TO bob', 'SET'],
   ['clickhouse', 'WITH t AS (SELECT 1) SELECT * FROM t', null],

@@ -42,7 +42,9 @@ function commonReason(sql: string, engine: string): string | null {
 
 function skeletonReason(skeleton: string, sql: string): string | null {
   const has = (words: RegExp) => words.test(skeleton)
-  if (has(/\b(default_)?transaction_read_only\b/)) return SETTING
+  // Whoever only looks at the setting changes nothing.
+  if (has(/\b(default_)?transaction_read_only\b/) && !has(/^(?:show|select)\b[^;]*$/))
+    return SETTING
   if (has(/\bread\s+write\b/)) return 'starting a read-write transaction'
   if (has(/\bset_config\s*\(/)) return 'set_config()'
   if (has(/^set\s+(session\s+|local\s+)?(u&)?"/)) return 'setting a quoted parameter'
@@ -144,7 +146,8 @@ function quotedMysqlSetting(named: string): string | null {
 
 function clickhouseReason(named: string): string | null {
   const changes =
-    /^set\b.*\breadonly\b/.test(named) || hasInOrder(named, /\bsettings\b/, /\breadonly["`]?\s*=/)
+    /^set\b.*\breadonly\b/.test(named) ||
+    hasInOrder(named, /(?<!\. ?["`]?)\bsettings\b/, /\breadonly["`]?\s*=/) // not the table system.settings
   return changes ? 'changing the readonly setting' : null
 }
 

@@ -23,6 +23,7 @@ export function evaluateGate(get: SessionGet, sql: string, force = false): SafeM
     level,
     prodTagged,
     force,
+    isReadOnly: activeConfig?.readOnly,
     isSettled: isSettled(sql, engine),
     routines,
   })

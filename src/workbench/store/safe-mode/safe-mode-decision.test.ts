@@ -7,9 +7,9 @@ import { safeModeDecision } from './safe-mode-decision'
 function verdict(
   sql: string,
   level: SafeModeLevel,
-  { prodTagged = false, force = false, engine = 'postgres' } = {},
+  { prodTagged = false, force = false, engine = 'postgres', isReadOnly = false } = {},
 ): string {
-  const decision = safeModeDecision({ sql, engine, level, prodTagged, force })
+  const decision = safeModeDecision({ sql, engine, level, prodTagged, force, isReadOnly })
   return decision.kind === 'confirm' ? decision.reason : decision.kind
 }
 
@@ -37,6 +37,13 @@ test.each<[string, string[], string[]]>([
 ])('%s', (sql, untagged, tagged) => {
   expect(levels.map((level) => verdict(sql, level))).toEqual(untagged)
   expect(levels.map((level) => verdict(sql, level, { prodTagged: true }))).toEqual(tagged)
+})
+
+test('what a read-only connection refuses anyway needs no question, but a routine may write', () => {
+  const onReadOnly = { prodTagged: true, isReadOnly: true }
+  expect(verdict('DROP TABLE t', 'confirm-dangerous', onReadOnly)).toBe('run')
+  expect(verdict('CALL close_year()', 'confirm-dangerous', onReadOnly)).toBe('prod')
+  expect(verdict('SELECT 1', 'confirm-all', onReadOnly)).toBe('safe-mode')
 })
 
 test('a commit of edits counts as a write although its text is empty', () => {

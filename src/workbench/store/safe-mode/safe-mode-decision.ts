@@ -26,6 +26,7 @@ export interface SafeModeQuestion {
   readonly level: SafeModeLevel
   readonly prodTagged: boolean
   readonly force: boolean // a write, whatever the text says
+  readonly isReadOnly?: boolean | undefined // the connection refuses changes by itself
   readonly isSettled?: boolean // no danger of the text is left to ask about
   readonly routines?: readonly SchemaRoutine[] | undefined // of the database, as far as they are known
 }
@@ -35,12 +36,16 @@ export const SAFE_MODE_READ_ONLY_MESSAGE =
   'Change it in the connection’s settings.'
 
 export function safeModeDecision(question: SafeModeQuestion): SafeModeDecision {
-  const { sql, engine, level, prodTagged, force } = question
+  const { sql, engine, level, prodTagged, isReadOnly = false } = question
+  const force = question.force && !isReadOnly
   const statements = splitSqlStatements(sql, engine)
   const writes = () => force || statements.some((statement) => statementWrites(statement, engine))
   const speaksSql = engineCaps(engine).sql // the commands of other engines are judged by their own screens
+  // What a read-only connection refuses anyway needs no question. It can't see into routines.
+  const mayDestroy = (statement: string) => !isReadOnly || hasUnknownCall(statement, engine)
   const destroys = () =>
-    speaksSql && statements.some((statement) => looksDestructiveSql(statement, engine))
+    speaksSql &&
+    statements.some((statement) => looksDestructiveSql(statement, engine) && mayDestroy(statement))
 
   if (level === 'read-only') {
     if (writes()) return { kind: 'refuse', message: SAFE_MODE_READ_ONLY_MESSAGE }

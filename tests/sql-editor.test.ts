@@ -131,9 +131,15 @@ test('a new line is a new line for who types without looking at the suggestions'
   await page.keyboard.type('row_')
   await suggestion('row_number').waitFor()
   for (const key of ['ArrowDown', 'ArrowUp', 'Enter']) await page.keyboard.press(key)
-  await expect
-    .poll(shownText)
-    .toBe([...lines.map(([line]) => line), 'select coalesce(row_number())'].join('\n'))
+  const written = [...lines.map(([line]) => line), 'select coalesce(row_number())'].join('\n')
+  await expect.poll(shownText).toBe(written)
+  // The same in a list of one line.
+  await page.keyboard.press('End')
+  await page.keyboard.type(' over (), generate_serie')
+  await suggestion('generate_series').waitFor()
+  expect(await page.locator('.suggest-widget .monaco-list-row').count()).toBe(1)
+  for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key)
+  await expect.poll(shownText).toBe(`${written} over (), generate_series()`)
 })
 
 test('a bracket that is closed by hand on a later line is not there twice', async () => {

@@ -7,6 +7,13 @@ import { monaco } from './monaco'
 const COMPLETES = 'ketrel-enter-completes'
 
 const { KeyCode } = monaco
+
+// An arrow key belongs to an open list. The editor itself would move the caret when the list has only one line.
+monaco.editor.addKeybindingRules([
+  { keybinding: KeyCode.DownArrow, command: 'selectNextSuggestion', when: 'suggestWidgetVisible' },
+  { keybinding: KeyCode.UpArrow, command: 'selectPrevSuggestion', when: 'suggestWidgetVisible' },
+])
+
 const LIST_KEYS = [KeyCode.DownArrow, KeyCode.UpArrow, KeyCode.PageDown, KeyCode.PageUp]
 
 export function guardEnter(editor: monaco.editor.IStandaloneCodeEditor): void {

@@ -51,11 +51,9 @@ async function confirm(question: string, answer: string) {
     .getByRole('dialog', { name: question })
     .getByRole('button', { name: answer })
     .click()
-  const gate = app.page.getByRole('dialog', { name: 'Run this statement?' })
-  await gate.getByRole('button', { name: 'Run' }).click()
 }
 
-test('a chain of blocked sessions is undone from its root, past the gate and into the audit log', async () => {
+test('a chain of blocked sessions is undone from its root with one question each, and into the audit log', async () => {
   const { page } = app
   const root = await connect('root')
   await root.client.query('BEGIN; UPDATE stock SET left_over = 4')

@@ -1,8 +1,7 @@
-// Stops the query of another session, or the session itself, after the safe-mode check that the editor's
-// statements go through.
+// Stops the query of another session, or the session itself. The user has been asked about it by then, so safe mode
+// only refuses, and doesn't ask again.
 
 import type { OpenedConnection } from '../../store/connection-slice'
-import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
 import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
 import { refusalElsewhere } from '../../structure/refusal-elsewhere'
@@ -19,12 +18,9 @@ export interface SessionEnding {
 
 /** Resolves to a message for the user. Rejects when safe mode, the user or the server did not let it happen. */
 export async function endSession(ending: SessionEnding): Promise<string> {
-  const { mode, pid, moments, query, connection } = ending
+  const { mode, pid, moments, connection } = ending
   const sql = endingSql(mode, pid, moments)
-  const task =
-    mode === 'terminate' ? `terminate session ${pid}` : `cancel the query of session ${pid}`
-  const statement = query && `, whose statement is “${oneLine(query)}”`
-  const gate = { force: true, summary: task + statement }
+  const gate = { force: true, isAsked: true }
   const answer = await useSession.getState().confirmUserSqlDetailed(sql, gate)
   if (!answer.ok) throw new Error(answer.message)
   const refusal = refusalElsewhere(connection)
@@ -42,14 +38,4 @@ export async function endSession(ending: SessionEnding): Promise<string> {
     )
   }
   return mode === 'terminate' ? `Terminated pid ${pid}.` : `Sent cancel to pid ${pid}.`
-}
-
-const MOST_SHOWN = 120 // characters
-
-function oneLine(query: string): string {
-  const text = redactSqlSecrets(query.slice(0, 2 * MOST_SHOWN))
-    .split(/\s/)
-    .filter(Boolean)
-    .join(' ')
-  return text.length > MOST_SHOWN ? `${text.slice(0, MOST_SHOWN)}…` : text
 }

@@ -1,4 +1,4 @@
-// Disconnects a client of the server, past the same gate as a write.
+// Disconnects a client of the server, which the user has been asked about. Safe mode may still refuse it.
 
 import type { OpenedConnection } from '../../store/connection-slice'
 import { ipc } from '../../base/ipc'
@@ -15,7 +15,7 @@ export async function killClient(
   connection: OpenedConnection | null,
 ): Promise<void> {
   if (!/^\d+$/.test(id)) throw new Error('Invalid client id')
-  const gate = { force: true, summary: `kill client ${id}` }
+  const gate = { force: true, isAsked: true }
   const command = ['CLIENT', 'KILL', 'ID', id, ...(/:\d+$/.test(address) ? ['ADDR', address] : [])]
   const answer = await useSession.getState().confirmUserSqlDetailed(command.join(' '), gate)
   if (!answer.ok) throw new Error(answer.message)

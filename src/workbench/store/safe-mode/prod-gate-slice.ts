@@ -37,6 +37,7 @@ export interface ProdGate {
 export interface ConfirmOptions {
   readonly force?: boolean // a write, whatever the text says
   readonly summary?: string
+  readonly isAsked?: boolean // the user has just been asked about this very thing, by its name
   readonly isPartial?: boolean // more would run than the text shows, so the user is asked at every level
 }
 
@@ -93,12 +94,12 @@ export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
     },
 
     async confirmUserSqlDetailed(sql, options = {}): Promise<ConfirmOutcome> {
-      const { force, summary, isPartial = false } = options
+      const { force, summary, isAsked = false, isPartial = false } = options
       const decision = evaluateGate(get, sql, force)
-      if (decision.kind === 'run' && !isPartial) return { ok: true }
       if (decision.kind === 'refuse') {
         return { ok: false, reason: 'refused', message: decision.message }
       }
+      if (isAsked || (decision.kind === 'run' && !isPartial)) return { ok: true }
       if (get().prodGate) return declined('Another confirmation is already open — answer it first.')
       const confirmed = new Promise<boolean>((settle) => {
         answerCaller = settle

@@ -98,14 +98,21 @@ test('a query goes back to its file, unless a teammate changed it', async () => 
     await editor().click()
     await page.keyboard.press('Control+a')
     await page.keyboard.type(sql)
-    await page.keyboard.press('Control+s')
   }
   await replace('select 2 as second')
+  await page.keyboard.press('Control+s')
   await expect.poll(() => read('queries/reports/visits.sql')).toContain('select 2 as second')
+  const change = (sql: string) => {
+    const text = read('queries/reports/visits.sql').replace(/select.*/, sql)
+    write('queries/reports/visits.sql', text)
+    return text
+  }
+  change('select 3 as third') // a tab without changes of its own follows
+  await expect.poll(editorText).toBe('select 3 as third')
 
-  const theirs = read('queries/reports/visits.sql').replace('select 2 as second', 'select 3')
-  write('queries/reports/visits.sql', theirs)
   await replace('select 4 as mine')
+  const theirs = change('select 5')
+  await page.keyboard.press('Control+s')
   const question = page.getByRole('dialog', { name: 'File changed on disk' })
   await question.getByRole('button', { name: 'Cancel' }).click()
   expect(read('queries/reports/visits.sql')).toBe(theirs)

@@ -155,9 +155,14 @@ function write(path: string, text: string, { baseRev, overwrite = false }: Overw
   const rev = revisionOf(text)
   const found = readTextFile(path)
   const currentRev = found.state === 'read' ? revisionOf(found.text) : undefined
-  const isSeen = currentRev === rev || (currentRev !== undefined && currentRev === baseRev)
-  if (found.state !== 'missing' && !isSeen && !overwrite) {
-    return { ok: false, conflict: true, currentRev: currentRev ?? UNREADABLE_REV }
+  const isMissing = found.state === 'missing'
+  // A file that the caller has read and that is gone was renamed or deleted by somebody.
+  const isSeen = isMissing
+    ? baseRev == null
+    : currentRev !== undefined && [rev, baseRev].includes(currentRev)
+  if (!isSeen && !overwrite) {
+    const now = isMissing ? null : (currentRev ?? UNREADABLE_REV)
+    return { ok: false, conflict: true, currentRev: now }
   }
   if (currentRev !== rev) writeTextFile(path, text)
   return { ok: true, rev }

@@ -98,4 +98,7 @@ test('a new query gets a name that every system takes', () => {
   expect(pathOf('Daily report', 'ops/../Reports')).toBe('ops/reports/daily-report-2.sql')
   expect(pathOf('!!!')).toBe('query-3.sql')
   expect(pathOf('Überprüfung Q3 / 2024')).toBe('uberprufung-q3-2024.sql')
+  expect(pathOf('Выручка — май')).toBe('выручка-май.sql')
+  expect(pathOf('हिन्दी रिपोर्ट')).toBe('हिन्दी-रिपोर्ट.sql')
+  expect(pathOf('Έσοδα 月次'.normalize('NFD'))).toBe('έσοδα-月次.sql'.normalize('NFC'))
 })

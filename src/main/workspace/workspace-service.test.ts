@@ -87,6 +87,12 @@ test('two copies shared through git edit one query, and the second is asked', as
   expect(await onBobs.writeQuery({ ...late, overwrite: true })).toMatchObject({ ok: true })
   expect((await onBobs.readQuery(path))?.sql).toBe('SELECT 3')
   expect(await onBobs.writeQuery(query)).toMatchObject({ path: 'report-2.sql' })
+
+  // A colleague has renamed it. The old name comes back only if the user wants that.
+  await onBobs.deleteQuery(path)
+  expect(await onBobs.writeQuery(late)).toEqual({ ok: false, conflict: true, currentRev: null })
+  expect(await onBobs.readQuery(path)).toBeNull()
+  expect(await onBobs.writeQuery({ ...late, overwrite: true })).toMatchObject({ ok: true, path })
 })
 
 test('what others change shows within a second, also replaced and new files', async () => {

@@ -98,7 +98,11 @@ export interface RecentWorkspace {
 
 export type WorkspaceWriteResult =
   | { readonly ok: true; readonly rev: string; readonly path: string; readonly file?: string }
-  | { readonly ok: false; readonly conflict: true; readonly currentRev: string }
+  | {
+      readonly ok: false
+      readonly conflict: true
+      readonly currentRev: string | null // null when the file is no longer there
+    }
 
 export interface WorkspaceProfileConfig {
   readonly config: ConnectionConfig // with an empty password

@@ -36,7 +36,7 @@ export type WorkspaceQuestion =
   | {
       readonly kind: 'overwrite'
       readonly name: string
-      readonly reason: 'changed' | 'fileChanged' | 'otherConnection'
+      readonly reason: 'changed' | 'gone' | 'fileChanged' | 'otherConnection'
       readonly overwrite: () => Promise<void>
     }
   | {

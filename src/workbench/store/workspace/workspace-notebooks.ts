@@ -14,7 +14,7 @@ import {
   type NotebookLink,
 } from './notebook-links'
 import { ask, refreshWorkspace, tellWorkspace, useWorkspace } from './use-workspace'
-import { isOnSqlDatabase } from './workspace-queries'
+import { isOnSqlDatabase, reasonOf } from './workspace-queries'
 import { writeInTurn } from './write-in-turn'
 
 /** Asks first when the connection's notebook holds something. */
@@ -75,7 +75,7 @@ async function writeNotebook(overwrite: boolean): Promise<void> {
   )
   if (!written.ok) {
     const replace = () => writeInTurn(() => writeNotebook(true))
-    return ask({ kind: 'overwrite', name, reason: 'changed', overwrite: replace })
+    return ask({ kind: 'overwrite', name, reason: reasonOf(written), overwrite: replace })
   }
   const { path, file = path, rev } = written
   link({ file, rev, name, connectionId, saved: cellsMark(cells) })

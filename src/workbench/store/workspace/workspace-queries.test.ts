@@ -66,6 +66,28 @@ test("a teammate's change is replaced only after a question", async () => {
   expect(tab?.workspaceFile?.rev).toBe('r2')
 })
 
+test('a tab follows its file until it holds changes of its own', async () => {
+  const { session, bridge, showSnapshot, tabId, isClean, type } = await openQuery()
+  const shown = () => session.getState().tabs.find(({ id }) => id === tabId)
+  const change = (sql: string, rev: string) => {
+    bridge.answers['workspace.readQuery'] = () => ({ ...query, sql, rev })
+    showSnapshot({ ...workspace, queries: [{ ...query, rev }] } as never)
+  }
+  change('select 1, :day', 'r1')
+  await vi.waitFor(() => expect(shown()?.sql).toBe('select 1, :day'))
+  expect([isClean(), shown()?.workspaceFile?.rev]).toEqual([true, 'r1'])
+
+  type('select 2')
+  const reads = bridge.calls.length
+  change('select 3', 'r2')
+  await new Promise((resolve) => setTimeout(resolve))
+  expect([shown()?.sql, shown()?.workspaceFile?.rev, bridge.calls.length]).toEqual([
+    'select 2',
+    'r1',
+    reads,
+  ])
+})
+
 test('a query still belongs to its file after a look at another connection, and takes no secret there', async () => {
   const { session, bridge, saveLinkedTab, tabId, type } = await openQuery()
   type('select 2, :day, :api_token')

@@ -1,5 +1,6 @@
 // Query files of the workspace: opened in tabs, and written back. A write names the version that the tab was made
-// from, so that what a teammate changed meanwhile is never replaced without a question.
+// from, so that what a teammate changed meanwhile is never replaced without a question. A tab without changes of its
+// own follows its file.
 
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { errorText } from '../../../shared/errors/error-text'
@@ -119,8 +120,40 @@ async function writeLinkedTab(tabId: string, overwrite: boolean): Promise<void> 
   })
   if (written.ok) return noteSaved(tab, written)
   const replace = () => writeInTurn(() => writeLinkedTab(tabId, true))
-  ask({ kind: 'overwrite', name, reason: 'changed', overwrite: replace })
+  ask({ kind: 'overwrite', name, reason: reasonOf(written), overwrite: replace })
 }
+
+export function reasonOf({ currentRev }: Extract<WorkspaceWriteResult, { ok: false }>) {
+  return currentRev === null ? 'gone' : 'changed'
+}
+
+/** Shows the newest text of each file whose tab holds no changes of its own. */
+async function followFiles(): Promise<void> {
+  const { snapshot } = getState()
+  if (!snapshot) return
+  const revisions = new Map(snapshot.queries.map(({ path, rev }) => [path, rev]))
+  for (const { id, workspaceFile: file } of useSession.getState().tabs) {
+    const rev = file?.workspaceId === snapshot.id ? revisions.get(file.path) : undefined
+    if (!file || rev === undefined || rev === file.rev) continue
+    const isUnchanged = () => {
+      const tab = sqlTab(id)
+      return tab?.sql === tab?.cleanSql && tab?.workspaceFile?.rev === file.rev
+    }
+    const query = isUnchanged() && (await ipc.workspace.readQuery(file.path).catch(() => null))
+    if (!query || !isUnchanged() || getState().snapshot?.id !== snapshot.id) continue
+    const { sql, variables } = query
+    const queryVars = { ...sqlTab(id)?.queryVars, ...variables }
+    patchTabById(useSession.setState, id, { sql, cleanSql: sql, queryVars })
+    link(id, query)
+  }
+}
+
+useWorkspace.subscribe(({ snapshot }, before) => {
+  if (snapshot !== before.snapshot) void followFiles()
+})
+useSession.subscribe(({ tabsConnectionId }, before) => {
+  if (tabsConnectionId !== before.tabsConnectionId) void followFiles() // these tabs come from storage
+})
 
 export async function deleteWorkspaceQuery(path: string): Promise<void> {
   try {

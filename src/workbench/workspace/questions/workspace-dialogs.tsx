@@ -38,8 +38,8 @@ function Question({ question }: { question: WorkspaceQuestion }): ReactNode {
         <ConfirmDialog
           open
           onOpenChange={close}
-          {...overwriteWords(question)}
           confirmLabel="Overwrite"
+          {...overwriteWords(question)}
           onConfirm={() => void question.overwrite()}
         />
       )
@@ -79,6 +79,12 @@ function overwriteWords({ name, reason }: Extract<WorkspaceQuestion, { kind: 'ov
       return {
         title: 'File changed on disk',
         description: `"${name}" was edited outside Ketrel since you opened it (a teammate, git, or another editor). Overwrite it with your version?`,
+      }
+    case 'gone':
+      return {
+        title: 'File is gone',
+        confirmLabel: 'Write it again',
+        description: `"${name}" was renamed or deleted outside Ketrel since you opened it (a teammate or git). Write it again under its old name?`,
       }
     case 'fileChanged':
       return {

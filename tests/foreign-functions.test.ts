@@ -19,6 +19,7 @@ beforeAll(async () => {
     `CREATE EXTENSION intarray; -- brings further operators for the server's own types
      CREATE TABLE customers (id int PRIMARY KEY, name varchar, tags text[] DEFAULT '{a}');
      CREATE TABLE orders (id int, customer int REFERENCES customers);
+     CREATE VIEW buyers AS SELECT name FROM customers JOIN orders ON customer = customers.id;
      INSERT INTO customers VALUES (1, 'Ann'), (2, 'Bob'), (3, 'Cid');
      INSERT INTO orders VALUES (7, 3)`,
   )
@@ -78,6 +79,10 @@ test('tables, their structure and the health of the server are read without them
   await page.getByRole('gridcell', { name: '7', exact: true }).waitFor()
   await tab('DDL').click()
   await page.getByText('CREATE TABLE').first().waitFor()
+  await page.getByRole('treeitem', { name: 'buyers', exact: true }).dblclick()
+  await page.getByRole('gridcell', { name: 'Cid', exact: true }).waitFor()
+  await tab('DDL').click()
+  await page.getByText('CREATE OR REPLACE VIEW').first().waitFor()
 
   await page.getByRole('button', { name: 'Health advisor' }).last().click()
   await page.getByText('No unused indexes').waitFor()

@@ -10,6 +10,7 @@ const SETUP = `
   CREATE TYPE public.mood AS ENUM ('sad', 'glad');
   CREATE TABLE public.people (id int PRIMARY KEY, name text, mood public.mood DEFAULT 'sad');
   CREATE TABLE public.pets (owner int REFERENCES public.people, name varchar);
+  CREATE VIEW public.names AS SELECT name FROM public.people;
   INSERT INTO public.people SELECT n FROM generate_series(1, 5000) AS n`
 
 test.each(['postgres15', 'postgres18'] as const)(
@@ -41,6 +42,18 @@ test.each(['postgres15', 'postgres18'] as const)(
       await worker.ask('setStatementTimeout', { timeoutMs: 5_000 })
       await worker.ask('sidebandQuery', { sql: 'TABLE public.pets', timeoutMs: 5_000 })
       await worker.ask('aiQuery', { sql: 'TABLE public.pets', maxRows: 5, reader: 'model' })
+      // Some definitions are written out by functions that ask the catalogue themselves.
+      const definition = `SELECT pg_get_viewdef('public.names'::regclass),
+        pg_get_indexdef('public.people_pkey'::regclass), (SELECT pg_get_ruledef(oid) FROM pg_rewrite
+          WHERE ev_class = 'public.names'::regclass), (SELECT pg_get_constraintdef(oid) FROM pg_constraint
+          WHERE conrelid = 'public.pets'::regclass)`
+      await worker.query('BEGIN')
+      const { rows } = await worker.query(definition, { internal: true, isRead: true })
+      expect(rows[0]?.[0]).toContain('FROM people')
+      const path = await worker.query('SHOW search_path')
+      expect(path.rows).toEqual([['twins, pg_catalog, public']])
+      await worker.query('ROLLBACK')
+      await worker.ask('aiQuery', { sql: 'TABLE public.names', maxRows: 5, reader: 'model' })
     }
     await worker.ask('pgNotify', { channel: 'news', payload: '' })
     const folder = mkdtempSync(join(tmpdir(), 'ketrel-names-'))

@@ -9,7 +9,7 @@ import type { WrittenRows } from '../driver'
 import { asksForGenericPlan } from './asks-for-generic-plan'
 import { cellConverter, toParameter } from './cells'
 import type { CsvLines } from './csv-lines'
-import { AROUND_READING } from './server-names'
+import { AROUND_QUESTION } from './server-names'
 import type { Rewrite } from './fixed-forms'
 import type { WireRow } from './wire-reader'
 
@@ -322,6 +322,7 @@ export class Statement implements pg.Submittable {
     connection.describe({ type: 'P', name: portal }, true)
     connection.execute({ portal, rows: ALL_ROWS }, true)
     connection.close({ type: 'P', name: portal }, true)
+    this.#restoreNames(connection, inner)
   }
 
   /** Lets the server read the statement, up to where it would compute the first row. */
@@ -330,11 +331,16 @@ export class Statement implements pg.Submittable {
     { sql, params = [], hasServerNames = false }: InnerStatement,
     portal = '',
   ): void {
-    const [before, after] = hasServerNames ? AROUND_READING : []
-    if (before) this.#runInner(connection, before, undefined, NAMES_PORTAL)
+    const { reading, computing } = AROUND_QUESTION
+    if (hasServerNames) this.#runInner(connection, reading, undefined, NAMES_PORTAL)
     connection.parse({ name: '', text: sql, types: [] }, true)
     connection.bind({ portal, values: params.map(toParameter) }, true)
-    if (after) this.#runInner(connection, after, undefined, NAMES_PORTAL)
+    if (hasServerNames) this.#runInner(connection, computing, undefined, NAMES_PORTAL)
+  }
+
+  /** After a question, in a transaction of the user's too, names mean again what they meant before. */
+  #restoreNames(connection: Connection, { hasServerNames }: StatementOptions): void {
+    if (hasServerNames) this.#runInner(connection, AROUND_QUESTION.after, undefined, NAMES_PORTAL)
   }
 
   #execute(connection: Connection): void {
@@ -356,6 +362,7 @@ export class Statement implements pg.Submittable {
   #end(connection: Connection): void {
     this.#state = 'ending'
     connection.close({ type: 'P' }, true)
+    this.#restoreNames(connection, this.options)
     if (this.#restore) this.#runInner(connection, { ...this.#restore, hasServerNames: true })
     this.#restore = undefined
     for (const inner of this.options.after ?? []) this.#runInner(connection, inner)

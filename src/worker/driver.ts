@@ -92,6 +92,7 @@ export interface QueryOptions {
   readonly foreignKeysOff?: boolean | undefined
   /** A change of a structure, which the user's time limit does not end, on MySQL and SQLite. */
   readonly isUnlimited?: boolean | undefined
+  readonly isWhole?: boolean | undefined
   /** Called while rows arrive, on engines that can, each time with all rows so far. */
   readonly onRows?: ((rows: readonly Row[]) => void) | undefined
 }

@@ -22,7 +22,7 @@ export function queryHandlers(app: AppContext) {
       const statement = readStatement(sent, 'query')
       const { sql, params, maxRows, internal, isRead, fullNames, isUnlimited, auditSource } =
         statement
-      const { foreignKeysOff } = statement
+      const { foreignKeysOff, isWhole } = statement
       const { transactionMode, resultMaxMegabytes } = settings.read()
       const request = {
         kind: 'query',
@@ -36,6 +36,7 @@ export function queryHandlers(app: AppContext) {
         fullNames: internal === true && fullNames === true,
         isUnlimited: isUnlimited === true,
         foreignKeysOff: foreignKeysOff === true,
+        isWhole: isWhole === true,
         rowsAhead: true,
       } as const
       const run = async () =>

@@ -201,19 +201,21 @@ export const bridgeMethods = {
           foreignKeysOff?: boolean // SQLite: from here to the end of the transaction
           secrets?: Readonly<Record<string, string>> // values of variables that no record may hold, by name
           isUnlimited?: boolean // a change of a structure, which takes as long as it needs
+          isWhole?: boolean // MySQL: one statement, whatever semicolons it holds
           maxRows?: number
           auditSource?: 'editor' | 'ai' | 'health'
         },
       ) => {
         if (!params && !opts) return [sql]
         const internal = opts?.internal === true
-        const { isRead, fullNames, isUnlimited, foreignKeysOff, maxRows, auditSource, secrets } =
-          opts ?? {}
+        const { isRead, fullNames, isUnlimited, foreignKeysOff, isWhole, secrets } = opts ?? {}
+        const { maxRows, auditSource } = opts ?? {}
         const chosen = {
           ...(isRead && { isRead }),
           ...(fullNames && { fullNames }),
           ...(isUnlimited && { isUnlimited }),
           ...(foreignKeysOff && { foreignKeysOff }),
+          ...(isWhole && { isWhole }),
           ...(secrets && { secrets }),
         }
         return [{ sql, params, internal, maxRows, auditSource, ...chosen }]

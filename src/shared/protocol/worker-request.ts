@@ -59,6 +59,7 @@ const primarySession = [
     fullNames: z.boolean().optional(), // PostgreSQL writes every name in the answer with its schema
     foreignKeysOff: z.boolean().optional(), // SQLite: from here to the end of the transaction
     isUnlimited: z.boolean().optional(), // without the user's time limit, on MySQL and SQLite
+    isWhole: z.boolean().optional(), // MySQL: one statement, whatever semicolons it holds
     rowsAhead: z.boolean().optional(), // send rows on while more are read, ahead of the result
   }),
   request('cancel'),

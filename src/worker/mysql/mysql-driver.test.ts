@@ -297,6 +297,15 @@ describe('reading', () => {
     expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[3]])
   })
 
+  test('a trigger without BEGIN stays whole, as it was cut at another delimiter', async () => {
+    await worker.query('CREATE TABLE capped (a int)')
+    const trigger = `CREATE TRIGGER cap BEFORE INSERT ON capped FOR EACH ROW
+      IF NEW.a > 9 THEN SET NEW.a = 9; ELSE SET NEW.a = NEW.a + 1; END IF`
+    await worker.query(trigger, { isWhole: true })
+    await worker.query('INSERT INTO capped VALUES (1), (50)')
+    expect(await rowsOf('SELECT a FROM capped')).toEqual([[2], [9]])
+  })
+
   test('a write that fails behind the cap has failed', async () => {
     const insert = 'INSERT INTO items (id) VALUES (7), (8), (9), (1) RETURNING id'
     await expect(worker.query(insert, { maxRows: 1 })).rejects.toThrow('Duplicate entry')

@@ -100,12 +100,12 @@ export class MysqlDriver implements SqlEngineDriver {
   async #query(
     sql: string,
     params: unknown[] = [],
-    { maxRows, maxBytes, autoBegin, internal, isUnlimited, onRows }: QueryOptions = {},
+    { maxRows, maxBytes, autoBegin, internal, isUnlimited, isWhole, onRows }: QueryOptions = {},
   ): Promise<QueryResult> {
     const connection = this.#connection
     const startedAt = performance.now()
     const primary = await connection.checkOutPrimary({ isUnlimited })
-    const statements = splitSqlStatements(sql, 'mysql')
+    const statements = isWhole ? [sql] : splitSqlStatements(sql, 'mysql')
     const isScript = statements.length > 1
     if (isScript && params.length > 0) throw new Error(PARAMS_NEED_ONE_STATEMENT)
 

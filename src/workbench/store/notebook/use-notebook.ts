@@ -138,7 +138,7 @@ export async function runCell(id: string): Promise<void> {
     engine: activeConfig?.engine,
     async run(sql) {
       const { rowLimit } = useWorkbench.getState()
-      const options = rowLimit === null ? undefined : { maxRows: rowLimit }
+      const options = { isWhole: true, ...(rowLimit !== null && { maxRows: rowLimit }) }
       const work = looksLikeWriteSql(sql, activeConfig?.engine) ? 'write' : 'read'
       const result = await sendForTab(
         session,

@@ -3,6 +3,7 @@
 import type { QueryResult } from '../../../shared/results/query-result'
 import { unsupportedStatementReason } from '../../../shared/sql/unsupported-statement-reason'
 import { readAsSession } from '../../../shared/sql/sql-reading'
+import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { isAiApplied } from './ai-applied'
 import { ipc } from '../../base/ipc'
 import { listVariables } from '../variables/find-variables'
@@ -44,10 +45,13 @@ export async function sendStatement(
     const { rowLimit } = useWorkbench.getState()
     const isByAi = isAiApplied(tabId, statement)
     const secrets = secretsAmong(listVariables(statement, activeConfig?.engine), values)
-    if (rowLimit === null && !isByAi && !foreignKeysOff && !secrets) return undefined
+    // A routine that was cut at another delimiter can't be cut again without it.
+    const isWhole = splitSqlStatements(statement, activeConfig?.engine).length > 1
+    if (rowLimit === null && !isByAi && !foreignKeysOff && !secrets && !isWhole) return undefined
     return {
       ...(foreignKeysOff && { foreignKeysOff }),
       ...(secrets && { secrets }),
+      ...(isWhole && { isWhole }),
       ...(rowLimit !== null && { maxRows: rowLimit }),
       ...(isByAi && { auditSource: 'ai' as const }),
     }

@@ -21,6 +21,13 @@ export async function installPackages() {
       ensurePrograms(compilers)
       failure = await installFromLock()
     }
+    // Elsewhere nobody has compilers at hand, and a newer Node.js finds its finished build.
+    if (failure?.includes('gyp ERR!') && process.platform !== 'linux') {
+      throw new Error(
+        'The finished build of SQLite could not be downloaded. Install Node.js 22 or later, or, behind a proxy, ' +
+          'allow downloads from GitHub. Then run the same command again.',
+      )
+    }
     if (failure !== undefined) throw new Error(`The packages could not be installed:\n${failure}`)
     writeFileSync(record, wanted)
   }

@@ -19,8 +19,14 @@ start "" /b "%node%" "%main%"
 exit /b
 
 :open
-if "%~2"=="" goto usage
-start "" /b "%node%" "%main%" "--ketrel-open=%~2"
+rem The command line as it was typed: as arguments, an address would end at its first "=" or ",".
+set typed=%*
+set "typed=%typed:"=%"
+set "address=%typed:~4%"
+:trim
+if not defined address goto usage
+if "%address:~0,1%"==" " set "address=%address:~1%"& goto trim
+start "" /b "%node%" "%main%" "--ketrel-open=%address%"
 exit /b
 
 :import
@@ -62,5 +68,6 @@ echo Usage:
 echo   ketrel                                     start Ketrel
 echo   ketrel open "<url | file.sqlite | folder>" propose a connection, or open a team workspace
 echo   ketrel import "<file>" --into "<url>" --table "<name>"
+echo                                              in PowerShell: ketrel open '"<url>"'
 echo   ketrel mcp                                 let an AI client reach the running Ketrel
 exit /b 2

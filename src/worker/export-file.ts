@@ -3,11 +3,12 @@
 
 import { once } from 'node:events'
 import { createWriteStream, type WriteStream } from 'node:fs'
-import { rename, rm } from 'node:fs/promises'
+import { rename as renameFile, rm } from 'node:fs/promises'
 import { finished } from 'node:stream/promises'
 import type { SqlDialect } from '../shared/engines/sql-dialect'
 import type { ErrorCode } from '../shared/errors/error-code'
 import { errorText } from '../shared/errors/error-text'
+import { whenReleased } from '../shared/errors/held-open'
 import { createExportStreamer } from '../shared/exports/create-export-streamer'
 import type {
   CsvExportOptions,
@@ -101,7 +102,8 @@ async function writeExportFile(
     }
     streamer.end()
     await file.close()
-    await file.whileDiskAnswers(rename(partialPath, filePath))
+    const rename = () => renameFile(partialPath, filePath)
+    await file.whileDiskAnswers(whenReleased(rename, process.platform))
     return { rowCount, bytesWritten: file.bytesWritten }
   } catch (error) {
     await file.discard()

@@ -39,6 +39,9 @@ const SWITCHED_OFF = [
   'DesktopPWAsTabStrip',
 ]
 
+// From a terminal of an administrator, or in a mode for older programs, it would start itself anew, without our pipe.
+const STAYS_ON_WINDOWS = ['--do-not-de-elevate', '--edge-skip-compat-layer-relaunch']
+
 export function startBrowser(setup: BrowserSetup): Browser {
   writePreferences(setup)
   const { x, y, width, height } = setup.bounds
@@ -73,6 +76,7 @@ export function startBrowser(setup: BrowserSetup): Browser {
     '--password-store=basic',
     '--use-mock-keychain',
     `--disable-features=${SWITCHED_OFF.join(',')}`,
+    ...(process.platform === 'win32' ? STAYS_ON_WINDOWS : []),
     // The browser refuses to run as root otherwise; the second hides its warning bar.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]

@@ -7,6 +7,7 @@ export function reasonOf(error: unknown): string {
   const { code, mayBeDone } = error as NodeJS.ErrnoException &
     Partial<Pick<SilentError, 'mayBeDone'>>
   if (code === 'EACCES' || code === 'EPERM') return 'you have no permission'
+  if (code === 'EBUSY') return 'another program has it open'
   if (code === 'ENOENT') return 'it does not exist'
   if (code === 'EISDIR') return 'it is a folder'
   if (code === 'ENOSPC') return 'the disk is full'

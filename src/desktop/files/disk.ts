@@ -13,7 +13,6 @@ import {
   readdirSync,
   readSync,
   realpathSync,
-  renameSync,
   rmSync,
   statSync,
   type Stats,
@@ -22,6 +21,7 @@ import {
 import { access, stat as statLater } from 'node:fs/promises'
 import { basename, dirname, join, normalize } from 'node:path'
 import { askEach } from './ask-each'
+import { renameOver } from './rename-over'
 import { beforeLastStep, FLUSH_WITHIN_MS, stillWorking } from './still-working'
 
 const PART_BYTES = 64 * 1024
@@ -198,7 +198,7 @@ export function removeBeside(path: string, ending: RegExp): void {
 export function moveFileTo(path: string, from: string): void {
   stillWorking()
   try {
-    renameSync(from, path)
+    renameOver(from, path)
   } catch {
     replaceWith(path, partsOf(from))
     rmSync(from, { force: true })
@@ -214,7 +214,7 @@ function replaceWith(path: string, parts: Iterable<Uint8Array>): void {
     writeNewFile(partial, parts)
     if (before) chmodSync(partial, before.mode)
     beforeLastStep()
-    renameSync(partial, target)
+    renameOver(partial, target)
   } catch (error) {
     rmSync(partial, { force: true })
     throw error

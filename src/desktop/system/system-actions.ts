@@ -29,7 +29,8 @@ function openCommand(platform: string, address: string): Command {
 
 async function showInFolder(platform: string, path: string): Promise<void> {
   if (platform === 'darwin') return void (await run(['open', '-R', path]))
-  if (platform === 'win32') return void (await run(['explorer', `/select,${path}`]))
+  // The file manager of Windows wants the quotes around the path alone.
+  if (platform === 'win32') return void (await run(['explorer', `/select,"${path}"`], true))
   const manager = 'org.freedesktop.FileManager1'
   const shown = await run([
     ...(['gdbus', 'call', '--session', '--dest', manager] as const),
@@ -105,12 +106,13 @@ export function desktopEntryWord(word: string): string {
 }
 
 /** False when the program is missing or failed; the user can go on without it. */
-function run([program, ...args]: Command): Promise<boolean> {
+function run([program, ...args]: Command, hasOwnQuotes = false): Promise<boolean> {
   return new Promise((resolve) => {
     const child = startProgram(program, args, {
       stdio: 'ignore',
-      detached: true,
+      detached: process.platform !== 'win32', // PowerShell ends at once without a console
       windowsHide: true,
+      windowsVerbatimArguments: hasOwnQuotes,
     })
     child.unref()
     child.on('error', (error) => {

@@ -1,7 +1,8 @@
 // The files around a backup, as they are written and read in the file process.
 
-import { renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { rmSync, statSync, writeFileSync } from 'node:fs'
 import { canonicalPath } from '../../desktop/files/disk'
+import { renameOver } from '../../desktop/files/rename-over'
 import { stillWorking } from '../../desktop/files/still-working'
 
 /** Creates the file in which a backup grows. `target` is where it belongs, also behind a link. */
@@ -21,7 +22,7 @@ export function keepPartial(target: string, writeTo: string): number {
   try {
     const { size } = statSync(writeTo)
     stillWorking()
-    renameSync(writeTo, target)
+    renameOver(writeTo, target)
     return size
   } finally {
     removePartial(writeTo)

@@ -12,6 +12,7 @@ import {
 } from 'node:fs'
 import { mkdir, open, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { whenReleased } from '../../shared/errors/held-open'
 
 const OWNER_FOLDER = { recursive: true, mode: 0o700 } as const
 const OWNER_FILE = 0o600
@@ -41,7 +42,7 @@ export async function writeFileAtomicAsync(
   const partial = partialOf(path)
   try {
     await writeFile(partial, text, { mode: OWNER_FILE, flush: durable })
-    await rename(partial, path)
+    await whenReleased(() => rename(partial, path), process.platform)
   } catch (error) {
     await rm(partial, { force: true })
     throw error

@@ -3,16 +3,9 @@
 
 import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
-import {
-  chmodSync,
-  mkdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { renameOver } from '../../desktop/files/rename-over'
 import { beforeLastStep, FLUSH_WITHIN_MS, stillWorking } from '../../desktop/files/still-working'
 import { errorText } from '../../shared/errors/error-text'
 
@@ -56,7 +49,7 @@ export function writeTextFile(path: string, text: string): void {
     const mode = modeOf(path)
     if (mode !== undefined) chmodSync(partial, mode)
     beforeLastStep()
-    renameSync(partial, path)
+    renameOver(partial, path)
   } catch (error) {
     rmSync(partial, { force: true })
     throw error

@@ -32,8 +32,9 @@ const OPEN_FIRST =
  * a folder and names that in its message.
  */
 export function missingFileError(error: unknown, files: readonly string[]): string | undefined {
-  const message = errorText(error)
-  const path = files.find((file) => message.includes(`Cannot access file "${file}/**/`))
+  const plain = (path: string) => path.replaceAll('\\', '/') // Windows writes either
+  const message = plain(errorText(error))
+  const path = files.find((file) => message.includes(`Cannot access file "${plain(file)}/**/`))
   return path === undefined ? undefined : noLongerAt(path)
 }
 

@@ -3,6 +3,7 @@
 import { realpath, rename, rm, stat } from 'node:fs/promises'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { errorWithCode, hasCode } from '../../shared/errors/error-code'
+import { whenReleased } from '../../shared/errors/held-open'
 import type { TxnState } from '../../shared/history/txn-state'
 import { withSourceNames } from '../../shared/masking/source-names-in-sql'
 import type { QueryResult, Row } from '../../shared/results/query-result'
@@ -186,7 +187,7 @@ export class SqliteDriver implements SqlEngineDriver {
       const { size } = await stat(partialPath)
       // SQLite would take the side files of an older database for those of the new one, and damage it.
       for (const suffix of SIDE_FILES) await rm(destination + suffix, { force: true })
-      await rename(partialPath, destination)
+      await whenReleased(() => rename(partialPath, destination), process.platform)
       return { bytes: size }
     } finally {
       await session.close()

@@ -15,7 +15,7 @@ function preview(format: ImportPreviewRequest['format'], text: string, truncated
 }
 
 test.each([
-  ['names only when none is blank', 'id,\n1,2\n', ['column 1', 'column 2'], 2],
+  ['a blank name', ',name\n0,Ann\n', ['column 1', 'name'], 1],
   ['a wider row later on', 'id,name\n1,Ann,extra\n', ['id', 'name', 'column 3'], 1],
   ['rows before a quote that is never closed', 'id,name\n1,Ann\n2,"Bo\n', ['id', 'name'], 1],
 ])('CSV: %s', (_, text, columns, rows) => {

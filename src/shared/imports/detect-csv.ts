@@ -2,13 +2,12 @@
 // does the first row hold names?
 
 import { CsvParser, type CsvCell } from './csv-parser'
-import { valueKind, type ValueKind } from './value-kind'
+import { valueKind } from './value-kind'
 
 const DELIMITERS = [',', ';', '\t', '|']
 const DELIMITER_LENGTH = 32 * 1_024
 const COMPARED_ROWS = 200
 const HEADER_ROWS = 500
-const MEASURES: ReadonlySet<ValueKind> = new Set(['number', 'date', 'time'])
 
 /**
  * Returns the character that makes the most rows equally long. Cells in which another one is left count against
@@ -61,60 +60,25 @@ function rowsOf(text: string, delimiter: string): CsvCell[][] {
 }
 
 /**
- * Whether the first row holds names. Different texts are names, unless one of them is of the same kind as a
- * value below it: a row that is taken for names is missing from every sum. With `mayHaveGaps` a name
- * may also be blank or there twice, if another one is a text above nothing but values.
+ * Whether the first row holds names: it does, unless one of its cells is a value like those below it. A text says
+ * nothing, since a name may come again as a value, and neither does a blank cell: programs that number their rows
+ * write no name above the numbers.
  */
-export function detectHeader(
-  rows: readonly (readonly CsvCell[])[],
-  { mayHaveGaps = false } = {},
-): boolean {
-  const [first = [], ...below] = rows.slice(0, HEADER_ROWS)
-  const names = first.map(trimmed)
-  const columns = names.map((_, at) => below.map((row) => trimmed(row[at])).filter(Boolean))
+export function detectHeader(rows: readonly (readonly CsvCell[])[]): boolean {
+  const trimmed = rows.slice(0, HEADER_ROWS).map((row) => row.map((cell) => cell?.trim() ?? ''))
+  const [names = [], ...below] = trimmed
   const isValue = (name: string, at: number): boolean => {
     const kind = valueKind(name)
-    if (kind === 'text' || kind === 'missing') return kind === 'missing'
-    if (below.length === 0) return true
-    if (isYear(name) && isNameOfYear(names, at, below[0]!, columns[at]!)) return false
-    if (columns[at]!.length === 0) return kind !== 'boolean'
-    // A column of letters may hold a y without meaning yes.
-    const isSame = (value: string) => valueKind(value) === kind
-    return kind === 'boolean' ? columns[at]!.every(isSame) : columns[at]!.some(isSame)
+    if (kind === 'text') return false
+    const column = below
+      .map((row) => row[at])
+      .filter((value) => value !== undefined && value !== '')
+    const alike = column.filter((value) => valueKind(value!) === kind)
+    // A year above amounts is a name, and so is one above nothing yet.
+    if (isYear(name) && below.length > 0) return alike.length > 0 && alike.every(isYear)
+    return column.length === 0 || alike.length > 0
   }
-  if (names.some(isValue)) return false
-  // A text that comes again below is a value, unless all do: then two files were joined.
-  const again = names.filter((name, at) => name !== '' && columns[at]!.includes(name)).length
-  if (again > 0 && again < names.length) return false
-  const different = new Set(names.map((name) => name.toLowerCase()))
-  if (names.length > 0 && !different.has('') && different.size === names.length) return true
-  return (
-    mayHaveGaps &&
-    names.some((name, at) => {
-      const column = columns[at]!.filter((value) => valueKind(value) !== 'missing')
-      const isText = name !== '' && !MEASURES.has(valueKind(name))
-      return isText && column.length > 0 && column.every((value) => MEASURES.has(valueKind(value)))
-    })
-  )
+  return names.some(Boolean) && !names.some(isValue)
 }
 
-const trimmed = (cell: CsvCell | undefined) => (cell ?? '').trim()
-
-const isYear = (text: string) => /^(?:19|20)\d\d$/.test(text)
-
-/** Years side by side are names, such as 2023, 2024, unless the next row goes on with years like these. */
-function isNameOfYear(
-  names: readonly string[],
-  at: number,
-  next: readonly CsvCell[],
-  below: readonly string[],
-): boolean {
-  const isInSeries = (row: readonly string[]) =>
-    [at - 1, at + 1].some(
-      (beside) =>
-        isYear(row[at] ?? '') &&
-        isYear(row[beside] ?? '') &&
-        Math.abs(Number(row[at]) - Number(row[beside])) === 1,
-    )
-  return isInSeries(names) ? !isInSeries(next.map(trimmed)) : !below.some(isYear)
-}
+const isYear = (text = '') => /^(?:19|20)\d\d$/.test(text)

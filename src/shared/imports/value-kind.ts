@@ -2,7 +2,16 @@
 // 12,50 € and 13.01.24 are values too, and no names of columns.
 
 export type ValueKind =
-  'text' | 'missing' | 'number' | 'date' | 'time' | 'boolean' | 'id' | 'address' | 'document'
+  | 'text'
+  | 'missing'
+  | 'number'
+  | 'percentage'
+  | 'date'
+  | 'time'
+  | 'boolean'
+  | 'id'
+  | 'address'
+  | 'document'
 
 export function valueKind(value: string): ValueKind {
   const text = value.trim()
@@ -10,14 +19,16 @@ export function valueKind(value: string): ValueKind {
   return kind ?? (NUMBER.test(text.replace(/\s/g, '')) ? 'number' : 'text')
 }
 
-const NUMBER = /^[-+(]?\p{Sc}?[-+]?(?:\d[\d.,'’]*|[.,]\d+)(?:e[-+]?\d+)?[-+%)\p{Sc}]*$/iu
+const NUMBER = /^[-+(]?\p{Sc}?[-+]?(?:\d[\d.,'’]*|[.,]\d+)(?:e[-+]?\d+)?[-)\p{Sc}]*$/iu
 
 const MONTH = 'jan|feb|mar|mär|apr|may|mai|jun|jul|aug|sep|oct|okt|nov|dec|dez'
 
 const KINDS: readonly [ValueKind, RegExp][] = [
-  // What spreadsheets and programs write for a value that is not there.
-  ['missing', /^(?:#(?:N\/A|[A-Z]+[!?]|DIV\/0!|NV)|n\/a|null|nan|-)$/i],
-  ['boolean', /^(?:true|false|t|f|yes|no|y|n)$/i],
+  // What spreadsheets and programs write where a number could not be worked out.
+  ['number', /^(?:#(?:N\/A|[A-Z]+[!?]|DIV\/0!|NV)|nan)$/i],
+  ['missing', /^(?:n\/a|null|-)$/i],
+  ['boolean', /^(?:true|false|yes|no)$/i],
+  ['percentage', /^[-+]?\d[\d\s.,'’]*%$/],
   ['date', /^\[?\d{1,4}([-/.])\d{1,2}\1\d{1,4}(?:[T ,].*)?$/],
   [
     'date',

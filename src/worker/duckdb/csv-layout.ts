@@ -51,31 +51,27 @@ export function csvLayout(
 export interface CsvRows {
   readonly rows: CsvCell[][]
   readonly lines: number[] // where each of them begins
-  readonly isClosed: boolean // false when the last quote is left open
 }
 
 /** Returns the rows as our own parser finds them. */
-export function csvRows(
-  { text, isWhole }: TextHead,
-  { quote, escape }: Quoting,
-  delimiter: string,
-): CsvRows {
-  const parser = new CsvParser({ delimiter, quote, nullString: '' })
-  const plain = text.replace(/([,;\t|]) +"/g, '$1"') // DuckDB skips blanks before a quote
-  const rows = [...parser.push(escape === '\\' ? withDoubledQuotes(plain) : plain)]
+export function csvRows({ text, isWhole }: TextHead, quoting: Quoting, delimiter: string): CsvRows {
+  const parser = new CsvParser({ delimiter, quote: quoting.quote, nullString: '' })
+  const rows = [...parser.push(withPlainQuotes(text, quoting))]
   const lines = [...parser.rowLines]
-  if (!isWhole) return { rows, lines, isClosed: true }
+  if (!isWhole) return { rows, lines }
   try {
     rows.push(...parser.end())
-    return { rows, lines: [...lines, ...parser.rowLines], isClosed: true }
+    return { rows, lines: [...lines, ...parser.rowLines] }
   } catch {
-    return { rows, lines, isClosed: false }
+    return { rows, lines } // the last quote is left open
   }
 }
 
-/** Quotes within quotes as our parser knows them. */
-function withDoubledQuotes(text: string): string {
-  return text.replace(/\\(.)/gs, (_, next) => (next === '"' ? '""' : next))
+/** The text with quotes as our own parser knows them. */
+export function withPlainQuotes(text: string, { escape }: Quoting): string {
+  const plain = text.replace(/([,;\t|]) +"/g, '$1"') // DuckDB skips blanks before a quote
+  if (escape !== '\\') return plain
+  return plain.replace(/\\(.)/gs, (_, next) => (next === '"' ? '""' : next))
 }
 
 /**
@@ -91,7 +87,7 @@ function tableStart(rows: readonly (readonly CsvCell[])[]): number {
     if (!COMMENT.test(row[0] ?? '')) most = Math.max(most, filled)
     if (!isFuller) continue
     const table = rows.slice(start, start + COMPARED_ROWS)
-    if (filled > 1 && detectHeader(table, { mayHaveGaps: true }) && standsAboveValues(table)) {
+    if (filled > 1 && detectHeader(table) && standsAboveValues(table)) {
       return start
     }
   }

@@ -124,6 +124,12 @@ test.each([
     `a b,a b,"it's",,"say ""x"""\n1,2,3,4,5\n`,
     ['a b', 'a b_1', "it's", 'column3', 'say "x"'],
   ],
+  [
+    'the number of a row has none',
+    ',name,city\n0,ann,Ulm\n1,bob,Ulm\n',
+    ['column0', 'name', 'city'],
+  ],
+  ['one comes again below', 'name,type\nid,key\nname,text\n', ['name', 'type']],
   ['no names', '1,2,3\n4,5,6\n', ['column0', 'column1', 'column2']],
   [
     'lines of a bank above the names',

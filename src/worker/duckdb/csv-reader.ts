@@ -8,10 +8,10 @@ import { stat } from 'node:fs/promises'
 import { COMPRESSED } from '../../shared/data-files/data-file-kind'
 import { singleQuoted } from '../../shared/engines/text-literals'
 import { errorText } from '../../shared/errors/error-text'
-import type { CsvCell } from '../../shared/imports/csv-parser'
+import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
 import { detectHeader } from '../../shared/imports/detect-csv'
 import { dotsMayGroup } from './column-reading'
-import { columnNames, csvLayout, csvRows, type CsvLayout, type Quoting } from './csv-layout'
+import { columnNames, csvLayout, withPlainQuotes, type CsvLayout, type Quoting } from './csv-layout'
 import { endsWithinQuotes } from './ends-within-quotes'
 import type { Misfit } from './misfit'
 import { textHead } from './text-head'
@@ -21,8 +21,9 @@ const HEAD_BYTES = 1_024 * 1_024
 /** A file of this size is read once from end to end, so that none of its rows is a surprise later. */
 const CHECKED_BYTES = 64 * 1_024 * 1_024
 const COMPRESSION = 8
-/** Each of DuckDB's threads fills a buffer before the first row is there; its own are eight times as large. */
-const SMALL_BUFFER = ', buffer_size = 4_000_000'
+const PIECE_LENGTH = 256 * 1_024
+/** Each of DuckDB's threads reads a buffer of its own. With its usual size, only two would read a file of 60 MB. */
+const BUFFER_BYTES = 4_000_000
 
 /** The ways to separate cells, the usual one first. The first that reads the file without fault is taken. */
 const WAYS: readonly Way[] = [
@@ -46,6 +47,7 @@ export interface CsvFile {
   readonly view: string
   readonly delimiter?: string | undefined // undefined to detect it
   readonly misfits: readonly Misfit[] // that queries have met
+  readonly signal?: AbortSignal | undefined // gives up
 }
 
 export interface CsvReader {
@@ -73,12 +75,13 @@ export async function csvReader(
     const separated = { ...layout, ...way, width: Math.max(layout.width, widest) }
     try {
       if (way.isLenient && !isSmall) continue
-      if (way.isPadded && isSmall) await assertNothingIsDropped(connection, file.path, separated)
+      if (way.isPadded && isSmall) await assertNothingIsDropped(connection, file, separated)
       else if (way.isPadded && way.quote && (await endsWithinQuotes(file.path, layout.delimiter))) {
         throw new Error('Rows after a quote that is never closed would be lost.')
       }
       return await readerFor(connection, file, separated, isSmall)
     } catch (error) {
+      file.signal?.throwIfAborted()
       if (/not utf-8 encoded/.test(errorText(error))) throw error
       widest = Math.max(widest, cellsFound(error))
       asTexts ??= { sql: `(${cells(file.path, separated, false)})`, linesAbove }
@@ -98,20 +101,32 @@ function cellsFound(error: unknown): number {
  */
 async function assertNothingIsDropped(
   connection: DuckDBConnection,
-  path: string,
+  { path, signal }: CsvFile,
   layout: Separated,
 ): Promise<void> {
-  const whole = await textHead(path, CHECKED_BYTES)
-  if (!whole.isWhole) return // it was compressed more than others are
-  const found = csvRows(whole, layout, layout.delimiter)
-  const rows = found.rows.filter((_, at) => found.lines[at]! > layout.linesAbove)
-  const length = rows.reduce((sum, row) => sum + Buffer.byteLength(row.join('')), 0)
+  const { text, isWhole } = await textHead(path, CHECKED_BYTES)
+  if (!isWhole) return // it was compressed more than others are
+  const { delimiter, quote } = layout
+  const parser = new CsvParser({ delimiter, quote, nullString: '' })
+  let [count, length] = [0, 0]
+  const add = (rows: readonly (readonly CsvCell[])[]) => {
+    for (const [at, row] of rows.entries()) {
+      if (parser.rowLines[at]! <= layout.linesAbove) continue
+      count++
+      length += Buffer.byteLength(row.join(''))
+    }
+  }
+  for (let start = 0, end = 0; start < text.length; start = end) {
+    end = text.indexOf('\n', start + PIECE_LENGTH) + 1 || text.length
+    add(parser.push(withPlainQuotes(text.slice(start, end), layout)))
+    await new Promise((resolve) => setImmediate(resolve)) // the worker goes on answering
+    signal?.throwIfAborted()
+  }
+  add(parser.end())
   const lengths = Array.from({ length: layout.width }, (_, at) => `coalesce(strlen(c${at}), 0)`)
   const counts = `SELECT count(*)::DOUBLE, sum(${lengths.join(' + ')})::DOUBLE`
   const [read] = await rowsOf(connection, `${counts} ${cells(path, layout, false)}`)
-  if (!found.isClosed || String(read) !== String([rows.length, length])) {
-    throw new Error('Some of the text would be lost.')
-  }
+  if (String(read) !== String([count, length])) throw new Error('Some of the text would be lost.')
 }
 
 type Separated = CsvLayout & Way
@@ -125,10 +140,8 @@ async function readerFor(
 ): Promise<CsvReader> {
   const rowCount = Math.min(SAMPLE_ROWS, Math.ceil(SAMPLE_CELLS / layout.width))
   const texts = Array.from({ length: layout.width }, (_, at) => `c${at}`)
-  const first = (from: string) =>
-    rowsOf(connection, `SELECT ${texts.join(', ')} ${from} LIMIT ${rowCount}`)
   const from = cells(path, layout, false)
-  const sample = await first(from.replace(/\)$/, `${SMALL_BUFFER})`)).catch(() => first(from)) // for long cells
+  const sample = await rowsOf(connection, `SELECT ${texts.join(', ')} ${from} LIMIT ${rowCount}`)
   const textOf = (row: readonly CsvCell[] = []) => row.map((cell) => cell?.trim()).join('')
   if (layout.linesAbove > 0 && textOf(sample[0]) !== textOf(layout.first)) {
     // DuckDB counts the lines above otherwise, and might leave out too many.
@@ -138,7 +151,7 @@ async function readerFor(
   if (layout.quote === '' && sample.some((row) => row.some(isQuoted))) {
     throw new Error('The file has quotes, but one of them is misplaced.')
   }
-  const hasHeader = detectHeader(sample, { mayHaveGaps: true })
+  const hasHeader = detectHeader(sample)
   const names = columnNames(hasHeader ? sample[0]! : [], layout.width)
   const rows = hasHeader ? sample.slice(1) : sample
 
@@ -165,7 +178,7 @@ function cells(
   const options = [
     `delim = ${singleQuoted(delimiter)}, quote = ${singleQuoted(quote)}`,
     `escape = ${singleQuoted(escape)}, comment = '', skip = ${linesAbove}, header = ${hasHeader}`,
-    'allow_quoted_nulls = false',
+    `allow_quoted_nulls = false, buffer_size = ${BUFFER_BYTES}`,
     // DuckDB cannot do this on several threads.
     ...(isPadded ? ['null_padding = true, parallel = false'] : []),
     ...(isLenient ? ['strict_mode = false'] : []),

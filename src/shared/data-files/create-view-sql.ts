@@ -13,8 +13,10 @@ export function createViewSql(viewName: string, reader: string): string {
   return `CREATE OR REPLACE VIEW ${DUCKDB.quoteIdent(viewName)} AS SELECT * FROM ${reader} AS ${DATA_FILE}`
 }
 
-// DuckDB would look at the first ones only, and leave out what later ones have besides.
-const ALL_DOCUMENTS = `sample_size = -1, dateformat = '%Y-%m-%d'`
+// DuckDB would look at the first ones only, and leave out what later ones have besides. It would also take 13-01-24
+// for a day in the year 13, so no text has the form that its dates must have.
+const NO_DATE = singleQuoted('\u0001')
+const ALL_DOCUMENTS = `sample_size = -1, dateformat = ${NO_DATE}, timestampformat = ${NO_DATE}`
 
 /** Returns the call that reads a file, or one sheet of a workbook, to be written after FROM. */
 export function fileReader(path: string, kind: DataFileKind, sheet?: string): string {

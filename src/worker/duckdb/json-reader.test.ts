@@ -20,8 +20,12 @@ async function read(kind: 'json' | 'ndjson', content: string) {
   writeFileSync(path, content)
   const file = { path, view: 'file', kind, reader: fileReader(path, kind), misfits: [] }
   const found = await jsonReader(connection, file)
-  const result = await connection.runAndReadAll(`SELECT * FROM ${found ?? file.reader}`)
-  return { detects: found === undefined, columns: result.columnNames(), rows: result.getRowsJson() }
+  const result = await connection.runAndReadAll(`SELECT * FROM ${found}`)
+  return {
+    detects: !found.includes('auto_detect = false'),
+    columns: result.columnNames(),
+    rows: result.getRowsJson(),
+  }
 }
 
 const many = (line: string) => line.repeat(30_000) // more than DuckDB looks at by itself
@@ -59,10 +63,19 @@ test.each<[string, string, string[], unknown[][]]>([
     ],
   ],
   ['a date that may be two', '[{"d":"01-02-2024"}]', ['d'], [['01-02-2024']]],
+  [
+    'dates within lists and documents as texts',
+    '[{"logins":["2024-01-02T03:04:05Z","2024-01-03T03:04:05Z"],"o":{"day":"13-01-24"}}]',
+    ['logins', 'o'],
+    [[['2024-01-02T03:04:05Z', '2024-01-03T03:04:05Z'], { day: '13-01-24' }]],
+  ],
 ])('reads %s', async (_, content, columns, rows) => {
   expect(await read('json', content)).toEqual({ detects: false, columns, rows })
 })
 
 test('names that differ in case are told apart only by detection', async () => {
-  expect(await read('json', '[{"A":1,"a":2}]')).toMatchObject({ detects: true, rows: [['1', '2']] })
+  expect(await read('json', '[{"A":1,"a":2,"day":"13-01-24"}]')).toMatchObject({
+    detects: true,
+    rows: [['1', '2', '13-01-24']],
+  })
 })

@@ -10,9 +10,8 @@ import type { Misfit } from './misfit'
 import { rowsOf, SAMPLE_ROWS, typedTable } from './typed-table'
 
 const COMPARED_ROWS = 1_000
+const DETECTED = 'ketrel_detected'
 const CHECKED_BYTES = 64 * 1_024 * 1_024
-/** Texts that may be dates. DuckDB would take 13-01-24 for a day in 2013. */
-const MAY_BE_DATE = /^(?:VARCHAR|DATE|TIME(?:STAMP.*)?)$/
 
 interface Column {
   readonly name: string
@@ -27,57 +26,59 @@ export interface JsonFile {
   readonly misfits: readonly Misfit[]
 }
 
-/** Returns the SQL to be written after FROM; undefined when DuckDB has to detect the format each time. */
+/** Returns the SQL to be written after FROM. */
 export async function jsonReader(
   connection: DuckDBConnection,
   { path, view, kind, reader: detecting, misfits }: JsonFile,
-): Promise<string | undefined> {
-  const described = await rowsOf(connection, `DESCRIBE FROM ${detecting}`)
+): Promise<string> {
+  const firstRows = (from: string) =>
+    rowsOf(connection, `SELECT * FROM ${from} LIMIT ${COMPARED_ROWS}`)
+  // A table, since each mention of the reader itself looks at all documents again.
+  await connection.run(
+    `CREATE OR REPLACE TEMP TABLE ${DETECTED} AS FROM ${detecting} LIMIT ${COMPARED_ROWS}`,
+  )
+  const described = await rowsOf(connection, `DESCRIBE ${DETECTED}`)
   const columns = described.map(([name, type]) => ({ name: name!, type: type! }))
-  const names = new Set(columns.map(({ name }) => name.toLowerCase()))
-  // Names that differ in case only.
-  const isRenamed = ({ name }: Column) =>
-    /_\d+$/.test(name) && names.has(name.slice(0, name.lastIndexOf('_')).toLowerCase())
-  if (columns.some(isRenamed)) return undefined
+  const expected = JSON.stringify(await firstRows(DETECTED))
+  await connection.run(`DROP TABLE ${DETECTED}`)
 
-  const typed = new Set(
-    columns.filter(({ type }) => !MAY_BE_DATE.test(type)).map(({ name }) => name),
-  )
-  const compared = columns.map(({ name }) =>
-    typed.has(name) ? DUCKDB.quoteIdent(name) : `${DUCKDB.quoteIdent(name)} IS NULL`,
-  )
-  const firstRows = async (source: string) =>
-    JSON.stringify(
-      await rowsOf(
-        connection,
-        `SELECT ${compared.join(', ')} FROM ${source} LIMIT ${COMPARED_ROWS}`,
-      ),
-    )
-  const expected = await firstRows(detecting)
-  const read = columns.map(({ name, type }) => ({ name, type: typed.has(name) ? type : 'VARCHAR' }))
-  for (const format of kind === 'json' ? ['array', 'auto'] : ['newline_delimited']) {
-    const options = `format = '${format}', auto_detect = false, columns = ${columnList(read)}`
-    const reader = `read_json(${singleQuoted(path)}, ${options})`
-    if ((await firstRows(reader).catch(() => undefined)) !== expected) continue
-    const cells = columns.map(({ name }) => DUCKDB.quoteIdent(name))
-    const texts = columns.map(({ name }, at) => (typed.has(name) ? 'NULL' : cells[at]))
-    const isSmall = (await stat(path)).size <= CHECKED_BYTES
-    return typedTable(connection, {
-      view,
-      misfits,
-      cells,
-      typed,
-      from: `FROM ${reader}`,
-      onlyDates: true,
-      names: columns.map(({ name }) => name),
-      rows: await rowsOf(
-        connection,
-        `SELECT ${texts.join(', ')} FROM ${reader} LIMIT ${SAMPLE_ROWS}`,
-      ),
-      checkedRows: isSmall ? undefined : SAMPLE_ROWS,
-    })
+  let reader = detecting // for each query anew
+  for (const format of hasRenamed(columns) ? [] : FORMATS[kind]) {
+    const options = `format = '${format}', auto_detect = false, columns = ${columnList(columns)}`
+    const explicit = `read_json(${singleQuoted(path)}, ${options})`
+    const found = await firstRows(explicit).catch(() => undefined)
+    if (JSON.stringify(found) !== expected) continue
+    reader = explicit
+    break
   }
-  return undefined
+  const cells = columns.map(({ name }) => DUCKDB.quoteIdent(name))
+  const texts = columns.map(({ type }, at) => (type === 'VARCHAR' ? cells[at] : 'NULL'))
+  const isSmall = (await stat(path)).size <= CHECKED_BYTES
+  return typedTable(connection, {
+    view,
+    misfits,
+    cells,
+    typed: new Set(columns.filter(({ type }) => type !== 'VARCHAR').map(({ name }) => name)),
+    from: `FROM ${reader}`,
+    onlyDates: true,
+    names: columns.map(({ name }) => name),
+    rows: await rowsOf(
+      connection,
+      `SELECT ${texts.join(', ')} FROM ${reader} LIMIT ${SAMPLE_ROWS}`,
+    ),
+    checkedRows: isSmall ? undefined : SAMPLE_ROWS,
+  })
+}
+
+const FORMATS = { json: ['array', 'auto'], ndjson: ['newline_delimited'] } as const
+
+/** Whether names may differ in case only. DuckDB then adds a number to one, and finds it only while it detects. */
+function hasRenamed(columns: readonly Column[]): boolean {
+  const names = new Set(columns.map(({ name }) => name.toLowerCase()))
+  return columns.some(
+    ({ name }) =>
+      /_\d+$/.test(name) && names.has(name.slice(0, name.lastIndexOf('_')).toLowerCase()),
+  )
 }
 
 function columnList(columns: readonly Column[]): string {

@@ -247,6 +247,8 @@ function forwardEvent(
       return push('ketrel:pg:notification', event.notification)
     case 'pgNotice':
       return push('ketrel:pg:notice', event.notice)
+    case 'openingProgress':
+      return push('ketrel:datafile:opening', event.percent)
     case 'importProgress':
       return push('ketrel:import:progress', event.progress)
     case 'exportProgress':

@@ -207,6 +207,7 @@ export class WorkerSupervisor {
       case 'pgNotice':
       case 'pgNotification':
       case 'transactionLost':
+      case 'openingProgress':
       case 'importProgress':
       case 'exportProgress':
         return this.#broadcast?.(message)

@@ -240,6 +240,7 @@ export function menuChannel(operation: MenuOperation): MenuChannel {
 export const eventChannels = [
   ...MENU_OPERATIONS.map(menuChannel),
   IpcChannel.DataFilesDroppedEvent,
+  'ketrel:datafile:opening',
   'ketrel:window:maximizedChanged',
   'ketrel:window:closing',
   IpcChannel.UpdateStatus,

@@ -18,6 +18,7 @@ import type { EventChannel, MenuChannel } from './channels'
 
 interface Payloads extends Record<MenuChannel, []> {
   'ketrel:datafile:dropped': [result: DataFilePickResult]
+  'ketrel:datafile:opening': [percent: number | null] // null once it is over
   'ketrel:window:maximizedChanged': [maximized: boolean]
   'ketrel:window:closing': [] // answered with the latest unsaved state
   'ketrel:update:status': [status: UpdateStatus]

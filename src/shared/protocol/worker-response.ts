@@ -113,6 +113,7 @@ const events = [
   event('pgNotice', 'notice-event', { notice: PgNotice }),
   event('pgNotification', 'pg-notification-event', { notification: PgNotification }),
   event('exportProgress', 'export-progress', { progress: ExportProgress }),
+  event('openingProgress', 'opening-progress', { percent: z.number().nullable() }), // of data files
   event('importProgress', 'import-progress', { progress: ImportProgress }),
 ] as const
 

@@ -5,7 +5,7 @@ import { ConnectionRecovered } from '../../shared/connections/connection-recover
 import { chooseCommand } from '../commands/choose-command'
 import { tellWhyNot } from '../commands/tell-why-not'
 import { routeAiTaskEvent } from '../store/ai/tasks/pending-tasks'
-import { handleDroppedDataFiles } from '../store/data-files/use-data-files'
+import { handleDroppedDataFiles, useDataFiles } from '../store/data-files/use-data-files'
 import { ipc } from '../base/ipc'
 import { followUpdates } from '../settings/updates/use-update'
 import { flushDrafts } from '../store/notebook/notebook-draft'
@@ -37,6 +37,7 @@ export function listenToApplication(): () => void {
     followUpdates(),
     answerClosing(useSession),
     on('ketrel:datafile:dropped', (result) => void handleDroppedDataFiles(result)),
+    on('ketrel:datafile:opening', (openedPercent) => useDataFiles.setState({ openedPercent })),
     on('ketrel:pg:notice', (notice) => session().appendPgNotice(notice)),
     on('ketrel:txn:state', (txnState) => {
       // The transaction of a Safe Run is not the user's, and the outcome of that run sets the state.

@@ -51,21 +51,24 @@ function sheetNames(path: string, kind: 'xlsx' | 'sqlite'): string[] {
 export async function createView(
   connection: DuckDBConnection,
   { view, path, kind, sheet, misfits = [] }: WantedView,
+  signal?: AbortSignal,
 ): Promise<Pick<ViewSource, 'linesAbove'>> {
+  signal?.throwIfAborted()
   if (kind === 'sqlite' && sheet !== undefined) {
-    await copySqliteTable(connection, { path, table: sheet, as: view })
+    await copySqliteTable(connection, { path, table: sheet, as: view }, signal)
     return {}
   }
   const reader = fileReader(path, kind, sheet)
   if (kind === 'csv' || kind === 'tsv') {
     const delimiter = kind === 'tsv' ? '\t' : undefined
-    const found = await csvReader(connection, { path, view, delimiter, misfits })
+    const found = await csvReader(connection, { path, view, delimiter, misfits, signal })
     await connection.run(createViewSql(view, found?.sql ?? reader))
     return { linesAbove: found?.linesAbove }
   }
   if (kind === 'json' || kind === 'ndjson') {
     const file = { path, view, kind, reader, misfits }
     const found = await jsonReader(connection, file).catch(() => undefined)
+    signal?.throwIfAborted()
     await connection.run(createViewSql(view, found ?? reader))
     return {}
   }
@@ -109,11 +112,5 @@ export async function madeFrom(
 }
 
 function unreadable(path: string, why: string): Error {
-  return duckdbError(`Could not read ${baseName(path)}: ${csvReason(why) ?? why}`)
-}
-
-/** The notice shows one line, and DuckDB has the reason in the third: "This file is not utf-8 encoded." */
-function csvReason(message: string): string | undefined {
-  const found = /CSV Error on Line: (\d+)\n(?:Original Line:.*\n)?(.+)/.exec(message)
-  return found ? `line ${found[1]}: ${found[2]}` : undefined
+  return duckdbError(`Could not read ${baseName(path)}: ${why}`)
 }

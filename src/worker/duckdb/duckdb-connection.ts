@@ -44,6 +44,9 @@ const forbiddenTypes = new Set([
   'COPY_DATABASE',
   'UPDATE_EXTENSIONS',
 ])
+/** What a SET may change: nothing outside the session. The engine itself refuses all other settings once more. */
+const SESSION_SETTING =
+  /^(?:re)?set (?:(?:session|local|global) )?(?:timezone|time zone|variable)\b/
 const readTypes = new Set(['SELECT', 'EXPLAIN', 'TRANSACTION'])
 // What a PREPARE holds is planned when it is executed.
 const withoutPlan = new Set(['TRANSACTION', 'DROP', 'ALTER', 'VACUUM', 'PREPARE'])
@@ -56,7 +59,9 @@ export interface ScriptOptions extends ReadOptions {
 }
 
 export class DuckdbConnection {
-  readonly #toJson: ReturnType<typeof duckdbConverter>
+  /** Told of each setting of the session, which its other connections have to follow. */
+  onSetting: ((sql: string, params: readonly unknown[]) => void) | undefined
+  #toJson: ReturnType<typeof duckdbConverter>
   #lastTurn: Promise<unknown> = Promise.resolve()
   #running: { stopReason?: string } | undefined
   #isClosed = false
@@ -211,7 +216,11 @@ export class DuckdbConnection {
     options: ScriptOptions,
   ): Promise<Omit<QueryResult, 'durationMs'>> {
     const command = leadingKeyword(sql, 'duckdb').toUpperCase()
-    const { statement, onlyReads } = await this.#prepare(sql, params, options.readsOnly === true)
+    const { statement, onlyReads, isSetting } = await this.#prepare(
+      sql,
+      params,
+      options.readsOnly === true,
+    )
     try {
       this.#assertMayGoOn()
       const result = await statement.stream()
@@ -222,6 +231,11 @@ export class DuckdbConnection {
         if (!kept.truncated) keep(batch.rows)
         if (kept.truncated && onlyReads) break // a write with RETURNING has to come to its end
         options.onRows?.(kept.rows)
+      }
+      if (isSetting) {
+        const zone = await this.connection.runAndReadAll(`SELECT current_setting('TimeZone')`)
+        this.#toJson = duckdbConverter(this.duckdb, String(zone.getRowsJson()[0]![0]))
+        this.onSetting?.(sql, params)
       }
       const { rows, truncated } = kept
       columns = await markPivoted(sql, columns, () => this.#columnNames())
@@ -243,13 +257,15 @@ export class DuckdbConnection {
     sql: string,
     params: readonly unknown[],
     readsOnly: boolean,
-  ): Promise<{ statement: DuckDBPreparedStatement; onlyReads: boolean }> {
+  ): Promise<{ statement: DuckDBPreparedStatement; onlyReads: boolean; isSetting: boolean }> {
     const statement = await this.#prepareInside(sql)
     try {
       const onlyReads = this.#isRead(statement, sql)
-      await this.#assertTypeStaysInside(statement, sql)
+      const isSetting =
+        this.#typeOf(statement) === 'SET' && SESSION_SETTING.test(sqlSkeleton(sql, 'duckdb'))
+      if (!isSetting) await this.#assertTypeStaysInside(statement, sql)
       if (readsOnly && !onlyReads) throw new Error(ONLY_READS_HERE)
-      if (this.readOnly && !onlyReads) throw new Error(SESSION_IS_READ_ONLY)
+      if (this.readOnly && !onlyReads && !isSetting) throw new Error(SESSION_IS_READ_ONLY)
       const bind = (target: DuckDBPreparedStatement) => {
         for (const [index, value] of params.slice(0, target.parameterCount).entries()) {
           bindParameter(target, index + 1, value)
@@ -261,7 +277,7 @@ export class DuckdbConnection {
         throw new Error(REACHES_OUTSIDE)
       }
       bind(statement)
-      return { statement, onlyReads }
+      return { statement, onlyReads, isSetting }
     } catch (error) {
       statement.destroySync()
       throw error

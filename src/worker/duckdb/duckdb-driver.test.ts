@@ -211,6 +211,35 @@ describe('opening', () => {
     ])
   })
 
+  test('a file that cannot be read says in which line, and what reads it', async () => {
+    const file = inFolder('quotes.csv')
+    writeFileSync(file, 'id,t\n1,"a, b"\n2,"x"y\n3,"z"\n')
+    await connect([file])
+    const failure = (await worker.query('FROM quotes').catch((error: unknown) => error)) as Error
+    expect(failure.message).toMatch(/^Line 3 of quotes\.csv: [^\n]+$/)
+    const help = /FROM read_csv\(.*\)$/.exec(failure.message)![0]
+    expect(await rowsOf(`SELECT id ${help}`)).toEqual([[1], [2], [3]])
+    const withoutNames = help.replace('strict_mode', 'strict_mode = false, header')
+    expect(await rowsOf(`SELECT count(*) ${withoutNames}`)).toEqual([[4]])
+  })
+
+  test('can be cancelled', async () => {
+    const large = inFolder('large.json')
+    await runInDuckdb(
+      ':memory:',
+      `COPY (SELECT range AS id, hash(range)::varchar AS a, [range] AS b FROM range(2000000))
+       TO '${large.replaceAll("'", "''")}' (FORMAT json, ARRAY true)`,
+    )
+    const opening = connect([large])
+    opening.catch(() => {})
+    const isUnderWay = () => worker.events.some(({ kind }) => kind === 'openingProgress')
+    await expect.poll(isUnderWay).toBe(true)
+    await worker.ask('connectCancel', {})
+    await expect(opening).rejects.toThrow('The connect was cancelled.')
+    await connect([orders])
+    expect(await rowsOf('SELECT max(id) FROM orders')).toEqual([[2]])
+  })
+
   test('asks before it downloads an extension', async () => {
     const attach = [
       { alias: 'pg_shop', host: 'localhost', port: 1, database: '', user: '', password: '' },
@@ -348,6 +377,24 @@ describe('the session is sealed', () => {
     expect(readFileSync(orders, 'utf8')).toBe('id\n1\n2\n')
     await worker.query('PREPARE p AS SELECT $1::int + 1')
     expect(await rowsOf('EXECUTE p(1)')).toEqual([[2]])
+  })
+
+  test('the time zone and variables can be set, for every connection of the session', async () => {
+    const noon = `SELECT TIMESTAMPTZ '2024-01-01 12:00:00Z', getvariable('day')`
+    const expected = [['2024-01-01 21:00:00+09', 5]]
+    await worker.query(`SET TimeZone = 'Asia/Tokyo'; SET VARIABLE day = 5`)
+    expect(await rowsOf(noon)).toEqual(expected)
+    expect((await side(noon)).rows).toEqual(expected)
+    await expect(side(`SET TimeZone = 'UTC'`)).rejects.toThrow('only read-only statements')
+    for (const sql of [
+      `SET VARIABLE x = (WITH c AS MATERIALIZED (COPY (SELECT 1) TO '${target}') SELECT 1)`,
+      `SET VARIABLE x = (SELECT 1 FROM postgres_query('pg', 'DELETE FROM orders'))`,
+      `SET allowed_configs = ['threads']`,
+      'RESET lock_configuration',
+    ]) {
+      await expect(worker.query(sql), sql).rejects.toThrow(/rejected: |COPY statement must be/)
+    }
+    expect(existsSync(target)).toBe(false)
   })
 
   test('no statement hides a write, whatever the engine takes it for', async () => {

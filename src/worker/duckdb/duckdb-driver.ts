@@ -17,6 +17,7 @@ import type {
 } from '../driver'
 import { unchangedFileIdentity } from '../file-identity'
 import { onlyStatement } from '../only-statement'
+import { unlessGivenUp } from '../patient-connect'
 import {
   AI_NEEDS_ONE_STATEMENT,
   CANCELLED_BY_USER,
@@ -28,6 +29,7 @@ import { duckdbError, noLongerAt } from './duckdb-error'
 import { loadDuckdb } from './duckdb-library'
 import { introspectDuckdb } from './introspect'
 import { openDuckdb, type OpenDuckdb } from './open-duckdb'
+import type { ReportOpening } from './opening-progress'
 import { SourceViews } from './source-views'
 
 const REPLACED = 'the database file was replaced or changed by another program'
@@ -40,24 +42,35 @@ interface Session extends Pick<OpenDuckdb, 'instance' | 'mainCatalog' | 'databas
 }
 
 export class DuckdbDriver implements SqlEngineDriver {
+  onOpening: ReportOpening | undefined
   #session: Session | undefined
   #timeoutMs = 0
 
-  async connect(config: ConnectionConfig, statementTimeoutMs = 0): Promise<string> {
+  async connect(
+    config: ConnectionConfig,
+    statementTimeoutMs = 0,
+    signal?: AbortSignal,
+  ): Promise<string> {
     await this.disconnect()
     this.#timeoutMs = statementTimeoutMs
     const duckdb = await loadDuckdb()
-    const opened = await openDuckdb(duckdb, config)
+    const opening = openDuckdb(duckdb, config, { signal, report: this.onOpening })
+    // DuckDB looks at a JSON file to its end before it notices an interrupt. Nobody has to wait for that.
+    const opened = await unlessGivenUp(opening, signal)
     const files = opened.sources.map(({ path }) => path)
     const connectionOn = (connection: DuckDBConnection) =>
       new DuckdbConnection(duckdb, connection, config.readOnly, opened.timeZone, files)
-    this.#session = {
+    const session = {
       ...opened,
       views: new SourceViews(await opened.instance.connect(), opened.sources),
       main: connectionOn(opened.connection),
       plans: connectionOn(await opened.instance.connect()),
       side: connectionOn(await opened.instance.connect()),
     }
+    session.main.onSetting = (sql, params) => {
+      for (const other of [session.plans, session.side]) void other.run(sql, params).catch(() => {})
+    }
+    this.#session = session
     return opened.version
   }
 

@@ -1,6 +1,7 @@
 // DuckDB's messages as the user reads them.
 
 import { baseName } from '../../shared/data-files/data-file-kind'
+import { singleQuoted } from '../../shared/engines/text-literals'
 import { errorText } from '../../shared/errors/error-text'
 import { DUCKDB_ERROR } from '../../shared/errors/server-answer'
 import { NOT_UTF8 } from '../../shared/imports/read-utf8'
@@ -11,9 +12,26 @@ export function friendlyError(error: unknown): string {
   if (/^interrupt error/i.test(message)) return CANCELLED_BY_USER
   const otherEncoding = /CSV Error on Line: (\d+)\n.*not utf-8 encoded/s.exec(message)
   if (otherEncoding) return `line ${otherEncoding[1]}: ${NOT_UTF8}`
+  const separation = separationError(message)
+  if (separation) return separation
   if (ONLY_READ.test(message)) return ONLY_READ_HELP
   if (/file system operations are disabled/i.test(message)) return OPEN_FIRST
   return message.replace(/^(?:\w+ )?Error: /, '').trim() || message
+}
+
+/**
+ * Says in which line DuckDB could not separate the cells, and what helps. Its own message has twenty lines. Undefined
+ * for any other error, and for a statement that has tried it.
+ */
+function separationError(message: string): string | undefined {
+  const [told = '', options = ''] = message.split('\nPossible fixes:')
+  const line = /CSV Error on Line: (\d+)/.exec(told)?.[1]
+  const reason = told.trim().split('\n').at(-1)!.replace(/\.$/, '')
+  const path = / file = (.+)/.exec(options)?.[1]
+  if (!line || !path || !/quote|Number of Columns/.test(reason)) return undefined
+  if (/strict_mode = false/.test(options)) return undefined
+  const help = `FROM read_csv(${singleQuoted(path)}, strict_mode = false)`
+  return `Line ${line} of ${baseName(path)}: ${reason}. To read the file all the same, use ${help}`
 }
 
 /** What DuckDB says of a change to a database file, and to the view that shows a data file. */

@@ -19,8 +19,10 @@ import { duckdbError, friendlyError } from './duckdb-error'
 import type { Duckdb } from './duckdb-library'
 import type { ViewSource } from './introspect'
 import { loadExtension } from './load-extension'
+import { OpeningProgress, type ReportOpening } from './opening-progress'
 
 const IN_MEMORY = ':memory:'
+const INTERRUPT_AGAIN_MS = 100
 
 export interface OpenDuckdb {
   readonly instance: DuckDBInstance
@@ -39,6 +41,7 @@ export interface OpenDuckdb {
 export async function openDuckdb(
   { DuckDBInstance }: Duckdb,
   { database, duckdb: options }: ConnectionConfig,
+  { signal, report = () => {} }: { signal?: AbortSignal; report?: ReportOpening } = {},
 ): Promise<OpenDuckdb> {
   const files = options?.files ?? []
   const databasePath = database && database !== IN_MEMORY ? database : undefined
@@ -66,6 +69,12 @@ export async function openDuckdb(
     throw duckdbError(friendlyError(error), error)
   })
   let opened: DuckDBConnection | undefined
+  let interrupting: NodeJS.Timeout | undefined
+  const interrupt = () => {
+    // Repeated, since there is nothing to interrupt between two statements.
+    interrupting = setInterval(() => opened?.interrupt(), INTERRUPT_AGAIN_MS)
+  }
+  signal?.addEventListener('abort', interrupt)
   try {
     const connection = (opened = await instance.connect())
     const { run, firstCell } = runnersOf(connection)
@@ -78,7 +87,15 @@ export async function openDuckdb(
     if (wanted.some(({ kind }) => kind === 'xlsx')) {
       await loadExtension(run, 'excel', options?.installExcelExtension)
     }
-    const sources = await createViews((view) => createView(connection, view), wanted)
+    const progress = new OpeningProgress(
+      wanted.map(({ path }) => path),
+      report,
+      signal,
+    )
+    const sources = await createViews((view) => {
+      progress.beginNext()
+      return createView(connection, view, signal)
+    }, wanted).finally(() => progress.end())
     if (options?.attach?.length) {
       await loadExtension(run, 'postgres', options.installPostgresExtension)
       for (const attachment of options.attach) await attachPostgres(run, attachment)
@@ -89,13 +106,18 @@ export async function openDuckdb(
     const allowed = [...paths].filter((path) => path !== undefined).map(singleQuoted)
     await run(`SET allowed_paths = [${allowed.join(', ')}]`)
     await run('SET enable_external_access = false')
+    await run(`SET allowed_configs = ['TimeZone']`)
     await run('SET lock_configuration = true')
     const version = (await firstCell('SELECT version()')).replace(/^v/, '')
+    signal?.throwIfAborted()
     return { instance, connection, mainCatalog, timeZone, sources, version, database: opening }
   } catch (error) {
     opened?.closeSync()
     instance.closeSync()
     throw error
+  } finally {
+    signal?.removeEventListener('abort', interrupt)
+    clearInterval(interrupting)
   }
 }
 

@@ -27,6 +27,7 @@ export function sqliteTableNames(path: string): string[] {
 export async function copySqliteTable(
   connection: DuckDBConnection,
   { path, table, as: copy }: { path: string; table: string; as: string },
+  signal?: AbortSignal,
 ): Promise<void> {
   const database = openFile(path)
   try {
@@ -46,6 +47,7 @@ export async function copySqliteTable(
         appender.endRow()
         // The worker goes on answering meanwhile.
         if (++count % ROWS_AT_ONCE === 0) await new Promise((resolve) => setImmediate(resolve))
+        signal?.throwIfAborted()
       }
     } finally {
       appender.closeSync()

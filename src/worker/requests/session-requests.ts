@@ -17,6 +17,8 @@ export function sessionRequests({ session, emit }: HandlerContext) {
   const tellLoss = () => emit({ kind: 'transactionLost', id: 'transaction-lost-event' })
   session.driver('postgres').connection.onTransactionLost = tellLoss
   session.driver('mysql').onTransactionLost = tellLoss
+  session.driver('duckdb').onOpening = (percent) =>
+    emit({ kind: 'openingProgress', id: 'opening-progress', percent })
 
   return {
     ping: async ({ message }) => ({ kind: 'ping', echo: message, timestamp: Date.now() }),

@@ -5,6 +5,7 @@ import { focusFieldOnceShown } from '../../connections/focus-field'
 import { stopConnecting } from '../../connections/stop-connecting'
 import { useConnectionLabel } from '../../store/presentation/connection-label'
 import { useShownFailure } from '../../connections/use-shown-failure'
+import { useDataFiles } from '../../store/data-files/use-data-files'
 import { useReconnect } from '../../store/use-reconnect'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
@@ -21,6 +22,7 @@ export function OfflineCapsule() {
   const reconnect = useReconnect()
   const connectionState = useSession((session) => session.connectionState)
   const tried = useSession((session) => session.tried)
+  const openedPercent = useDataFiles((state) => state.openedPercent)
   const last = useSession(({ savedConnections, settings }) =>
     savedConnections.find(({ id }) => id === settings.lastConnectionId),
   )
@@ -36,6 +38,7 @@ export function OfflineCapsule() {
     {
       ...reconnect,
       connectionState,
+      openedPercent: tried?.engine === 'duckdb' ? openedPercent : null,
       tried: tried && shown(tried),
       last: last && shown(last),
       target: reconnect.target && shown(reconnect.target),

@@ -24,6 +24,10 @@ test.each<[string, Partial<OfflineFacts>, string?]>([
     { ...idle, last, connectionState: 'connecting', tried: { name: 'Blog' } },
   ],
   [
+    'Connecting to orders.json… 34%',
+    { ...idle, connectionState: 'connecting', tried: { name: 'orders.json' }, openedPercent: 34 },
+  ],
+  [
     'Connection to Shop lost — retrying in 5s',
     { ...run, phase: 'waiting', nextAt: 5_900 },
     'retry',

@@ -16,6 +16,7 @@ export type OfflineFacts = Pick<
 > &
   Pick<Session, 'connectionState'> & {
     readonly tried: Pick<ConnectionConfig, 'name'> | null
+    readonly openedPercent?: number | null // of data files
     readonly last: Pick<ConnectionConfig, 'name'> | undefined // the saved connection used last
   }
 
@@ -27,7 +28,7 @@ export function offlineStatus(facts: OfflineFacts, now: number): OfflineStatus {
     const isRepeated = isOurs && reason !== 'manual' && attempt > 0
     const text = isRepeated
       ? `Reconnecting to ${name}… (attempt ${attempt + 1})`
-      : `Connecting to ${name}…`
+      : `Connecting to ${name}…${facts.openedPercent ? ` ${facts.openedPercent}%` : ''}`
     return { text, mark: 'busy' }
   }
   if (target && phase === 'waiting') {

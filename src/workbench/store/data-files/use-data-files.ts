@@ -24,6 +24,7 @@ export interface DataFilesState {
   readonly pendingFiles: DataFilePickResult | null // wait until the user agrees to leave what is open
   readonly attachOpen: boolean
   readonly download: DownloadQuestion | null
+  readonly openedPercent: number | null // of the files that are being opened
 }
 
 export interface DownloadQuestion {
@@ -36,6 +37,7 @@ export const useDataFiles = create<DataFilesState>()(() => ({
   pendingFiles: null,
   attachOpen: false,
   download: null,
+  openedPercent: null,
 }))
 
 export async function pickAndOpenDataFiles(target: 'files' | 'database' = 'files'): Promise<void> {

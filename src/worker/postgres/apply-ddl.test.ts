@@ -1,9 +1,11 @@
 // A structure change is made as a whole or not at all.
 
+import pg from 'pg'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import {
   createPostgresDatabase,
   runOnPostgres,
+  servers,
   type PostgresServer,
 } from '../../../tests/support/servers'
 import { postgresConfig, startWorker, type TestWorker } from '../../../tests/support/worker'
@@ -68,6 +70,25 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     })
     expect(await apply(late)).toMatchObject({ executed: 0, error: { index: 2, statement: '' } })
     expect(await relations()).toBe('t')
+  })
+
+  test('a change gives up when others use its table, and names them', async () => {
+    const reader = new pg.Client({ ...servers[server], database, application_name: 'night report' })
+    await reader.connect()
+    try {
+      await reader.query('BEGIN; SELECT * FROM t')
+      const { error } = await apply(['ALTER TABLE t ADD b int'])
+      expect(error?.message).toMatch(
+        /^t is in use by night report since \d\d:\d\d\. Nothing was changed\.$/,
+      )
+      await worker.ask('beginTxn', {})
+      await worker.query(`SET LOCAL lock_timeout = '1min'`)
+      expect(await apply(['CREATE TABLE u ()'])).toEqual({ executed: 1 })
+      expect((await worker.query('SHOW lock_timeout')).rows).toEqual([['1min']])
+      await worker.ask('rollbackTxn', {})
+    } finally {
+      await reader.end()
+    }
   })
 
   test('the open transaction of the user stays open, and holds the change', async () => {

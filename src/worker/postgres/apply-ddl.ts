@@ -1,5 +1,6 @@
 // Changes the structure of a database: all of its statements or none. Indexes that are built without locking
 // their table refuse to run in a transaction, so each of them runs alone afterwards.
+// A change that waits for its table lets everybody else wait behind it, readers too. So it gives up after a while.
 
 import type { DdlApplyRequest, DdlApplyResult } from '../../shared/jobs/ddl'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
@@ -7,6 +8,7 @@ import { messageWithDetail, serverErrorText } from '../message-with-detail'
 import { CANCELLED_BY_USER, TRANSACTION_ABORTED } from '../statement-refusals'
 import { AtomicChange } from './atomic-change'
 import type { PostgresSession } from './session'
+import { hasWaitedInVain, whoUses } from './table-in-use'
 import { watchUnfinishedIndex } from './unfinished-index'
 
 export const TRANSACTION_OPEN =
@@ -35,15 +37,19 @@ export async function applyDdl(
     let transactionId: string | undefined
     try {
       change = await AtomicChange.begin(session, 'ketrel_structure')
+      const { rows } = await session.ask(LIMIT_WAIT)
       for (; index < transactional.length; index++)
         await runUnlessCancelled(session, transactional[index]!)
       if (!isNested) transactionId = await transactionIdOf(session)
       await change.keep()
+      // In the user's own transaction the limit would outlive the savepoint.
+      if (isNested) await session.ask(RESTORE_WAIT, [rows[0]?.[0]])
     } catch (error) {
       // The lost connection has ended the user's transaction too, which has to be reported first.
       if (isNested && error instanceof ConnectionLostError) throw error
       await change?.undoQuietly()
-      const what = serverErrorText(error)
+      const inUse = hasWaitedInVain(error) && (await whoUses(session, transactional[index] ?? ''))
+      const what = inUse || serverErrorText(error)
       if (!change?.mayBeCommitted) {
         return stopped(0, index, `${what}. Nothing was changed.`, transactional[index])
       }
@@ -69,6 +75,9 @@ export async function applyDdl(
   }
   return { executed: transactional.length + concurrent.length }
 }
+
+const LIMIT_WAIT = `SELECT current_setting('lock_timeout'), set_config('lock_timeout', '5s', true)`
+const RESTORE_WAIT = `SELECT set_config('lock_timeout', $1, true)`
 
 /** A cancel may have come between two statements, where it stops none. */
 async function runUnlessCancelled(session: PostgresSession, statement: string): Promise<void> {

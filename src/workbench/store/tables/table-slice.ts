@@ -292,7 +292,7 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
     clearStickyColumns: () => changeSticky(() => new Set()),
 
     refreshTable() {
-      const { schema, activeConfig, refreshSchema } = get()
+      const { schema, schemaLoading, activeConfig, refreshSchema } = get()
       const { id, kind, tableSchema = '', tableName = '' } = activeTab(get()) ?? {}
       if (id === undefined || kind !== 'table') return
       const reload = () => void reloadTableTab(set, get, id)
@@ -300,8 +300,10 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
       const isCopy = findTable(schema, tableSchema, tableName)?.copiedAt !== undefined
       if (isCopy) void refreshSchema().then(reload)
       else reload()
-      // A data file may have other columns by now.
-      if (!isCopy && !takesChanges(activeConfig?.engine)) void refreshSchema()
+      if (isCopy) return
+      // A data file may have other columns by now, and an enum other values.
+      if (!takesChanges(activeConfig?.engine)) void refreshSchema()
+      else if (!schemaLoading) void refreshSchema([tableName])
     },
 
     resetTableView() {

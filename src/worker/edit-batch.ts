@@ -1,7 +1,7 @@
 // Saves the staged edits of a grid: all of them, or none when one row changed or vanished meanwhile.
 // PostgreSQL, MySQL and SQLite share it; each hands over how it runs one statement.
 
-import type { EditBatchAnswer, EditConflict } from '../shared/edits/edit-batch'
+import type { EditBatchAnswer, EditConflict, RowLookup } from '../shared/edits/edit-batch'
 import { ConnectionLostError } from '../shared/errors/connection-lost'
 import { errorWithCode, type ErrorCode } from '../shared/errors/error-code'
 import { NOTHING_SAVED } from '../shared/errors/may-have-committed'
@@ -21,8 +21,10 @@ export interface RunResult {
 export interface EditSession {
   /** Runs an edit, one of BEGIN, COMMIT, ROLLBACK and their savepoint forms, or a look at a row. */
   run(sql: string, params?: unknown[]): Promise<RunResult>
-  /** Adds a row and returns the named columns, on servers that can. */
-  insertReturning?(sql: string, params: unknown[], columns: string): Promise<RunResult>
+  /** Adds a row and returns it as it was stored, on servers that can. */
+  insertReturning?(edit: GridEdit & Required<Pick<GridEdit, 'returning'>>): Promise<RunResult>
+  /** Reads changed rows. Without it, none are read. */
+  readChanged?(lookup: RowLookup): Promise<readonly Row[]>
   /** Whether changes to a table stay when their transaction is undone. */
   savesAtOnce?(table: NonNullable<GridEdit['table']>): Promise<boolean>
   /** Whether the user has cancelled the batch, be it between two of its statements. */
@@ -46,7 +48,7 @@ export async function runEditBatch(
     return await attempt(session, steps, edits)
   } catch (error) {
     if (!(error instanceof ReturningRefusedError)) throw error
-    return attempt({ ...session, insertReturning: undefined }, steps, edits)
+    return attempt({ ...session, insertReturning: undefined, readChanged: undefined }, steps, edits)
   }
 }
 
@@ -55,7 +57,7 @@ async function attempt(
   steps: typeof inTransaction,
   edits: readonly GridEdit[],
 ): Promise<AppliedEdits> {
-  const done: Done = { saved: [], conflicts: [], created: [] }
+  const done: Done = { saved: [], conflicts: [], stored: [] }
   const undo = async () => {
     for (const step of steps.undo) await session.run(step)
   }
@@ -63,10 +65,11 @@ async function attempt(
   try {
     await applyEdits(session, edits, done)
     if (done.conflicts.length === 0) {
+      const stored = await storedRows(session, edits, done)
       if (session.isCancelled()) throw new Error(COMMIT_CANCELLED)
       for (const step of steps.keep) await session.run(step)
-      const { created, conflicts } = done
-      return { applied: edits.length, conflicts, ...(created.length > 0 && { created }) }
+      const { conflicts } = done
+      return { applied: edits.length, conflicts, ...(stored.length > 0 && { stored }) }
     }
   } catch (error) {
     try {
@@ -87,19 +90,37 @@ async function attempt(
 interface Done {
   readonly saved: number[]
   readonly conflicts: EditConflict[]
-  readonly created: { index: number; values: unknown[] }[]
+  readonly stored: NonNullable<EditBatchAnswer['stored']>
+}
+
+/**
+ * The new and changed rows as they are stored, triggers and computed columns included. Read before the commit, since
+ * somebody else may change them right after it.
+ */
+async function storedRows(
+  { readChanged }: EditSession,
+  edits: readonly GridEdit[],
+  { stored }: Done,
+): Promise<Done['stored']> {
+  const rows: Row[] = []
+  for (const { changedRows } of edits) {
+    if (changedRows && readChanged) rows.push(...(await readChanged(changedRows)))
+  }
+  return [...stored, ...rows.map(([index, ...values]) => ({ index: Number(index), values }))]
 }
 
 /** Reports what an undone batch has changed all the same, on tables that cannot undo anything. */
 async function whatRemains(
-  { savesAtOnce }: EditSession,
+  session: EditSession,
   edits: readonly GridEdit[],
-  { saved, conflicts, created }: Done,
+  done: Done,
 ): Promise<AppliedEdits | undefined> {
+  const { saved, conflicts } = done
   const [first] = saved
   const table = first === undefined ? undefined : edits[first]?.table
-  if (!table || !(await savesAtOnce?.(table))) return undefined
-  return { applied: saved.length, conflicts, savedAlone: saved, created }
+  if (!table || !(await session.savesAtOnce?.(table))) return undefined
+  const stored = await storedRows(session, edits, done)
+  return { applied: saved.length, conflicts, savedAlone: saved, stored }
 }
 
 /** An insert hit a primary key or another unique one, on any of the three engines. */
@@ -130,7 +151,7 @@ const inSavepoint = {
 async function applyEdits(
   session: EditSession,
   edits: readonly GridEdit[],
-  { saved, conflicts, created }: Done,
+  { saved, conflicts, stored }: Done,
 ): Promise<void> {
   const wereAsLoaded = await findWatched(session, edits)
   for (const [index, edit] of edits.entries()) {
@@ -169,15 +190,13 @@ async function applyEdits(
       throw new EditError(index, `${name} ${problem}.`)
     }
     const [values] = outcome.rows
-    if (edit.returning && values) created.push({ index, values: [...values] })
+    if (edit.returning && values) stored.push({ index, values: [...values] })
   }
 }
 
-async function runEdit(
-  { run, insertReturning }: EditSession,
-  { sql, params = [], returning }: GridEdit,
-): Promise<RunResult> {
-  return returning && insertReturning ? insertReturning(sql, params, returning) : run(sql, params)
+async function runEdit({ run, insertReturning }: EditSession, edit: GridEdit): Promise<RunResult> {
+  const { sql, params = [], returning } = edit
+  return returning && insertReturning ? insertReturning({ ...edit, returning }) : run(sql, params)
 }
 
 /**
@@ -219,7 +238,7 @@ async function runWatched(
 
 const gone: RunResult = { changed: 1, rows: [] }
 
-/** Thrown when the server adds the row but does not return it, because a policy or a rule forbids that. */
+/** Thrown when the server saves the rows but does not return them, because a policy or a rule forbids that. */
 export class ReturningRefusedError extends Error {}
 
 class EditError extends Error {

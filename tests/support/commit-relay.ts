@@ -14,7 +14,7 @@ export async function startCommitRelay(server: { host: string; port: number }) {
     near.on('data', (chunk) => {
       const text = chunk.toString('latin1')
       if (awaited && text.includes(awaited)) awaited = undefined
-      if (lost && !awaited && /\bCOMMIT\b/.test(text)) {
+      if (lost && !awaited && /\bCOMMIT\b|autocommit = 1/.test(text)) {
         if (lost === 'commit') near.destroy()
         else {
           far.unpipe(near)

@@ -7,6 +7,7 @@ export type EditStatementKind = z.infer<typeof EditStatementKind>
 
 const EditParams = z.array(z.union([z.string(), z.number(), z.boolean(), z.null()]))
 const RowLookup = z.object({ sql: z.string().min(1), params: EditParams })
+export type RowLookup = z.infer<typeof RowLookup>
 
 export const EditStatement = z.object({
   sql: z.string().min(1), // with $1, $2, … for every engine
@@ -15,7 +16,11 @@ export const EditStatement = z.object({
   kind: EditStatementKind.optional(),
   rows: z.int().min(1).optional(), // how many rows it changes, when it is not one
   table: z.object({ schema: z.string(), name: z.string() }).optional(),
-  returning: z.string().optional(), // insert: the columns whose values the server makes, as SQL
+  returning: z.string().optional(), // insert: the columns of the grid, as SQL, to return as they were stored
+  newRow: RowLookup.optional(), // insert: finds the same afterwards, on servers that return nothing
+  // Reads up to a hundred updated rows once all edits have run, in the columns of the grid. Each begins with the
+  // index of its statement.
+  changedRows: RowLookup.optional(),
   // Set when an edit that found no row is tried again. It now finds its row by the key
   // alone, and these queries show why it found none.
   watch: z
@@ -46,8 +51,8 @@ export type EditConflict = z.infer<typeof EditConflict>
 export const EditBatchAnswer = z.object({
   applied: z.int().min(0), // how many edits are saved now
   conflicts: z.array(EditConflict).optional(),
-  // The values that the server set in new rows, in the order of `returning`.
-  created: z.array(z.object({ index: z.int().min(0), values: z.array(z.unknown()) })).optional(),
+  // New and changed rows as the server stored them, in the columns of the grid. One that it doesn't show is missing.
+  stored: z.array(z.object({ index: z.int().min(0), values: z.array(z.unknown()) })).optional(),
   // Only for tables that cannot undo a change: the edits that stay saved although others failed,
   // and what ended the batch, unless it was a conflict.
   savedAlone: z.array(z.int().min(0)).optional(),

@@ -58,8 +58,8 @@ function isSameLogin(one: ConnectionConfig, other: ConnectionConfig): boolean {
 }
 
 /**
- * Asks for the version, which every connect needs, and notes how the server lists this session. Some servers that
- * only speak like MySQL have no such list.
+ * Asks for the version, which every connect needs, and notes the SQL mode of this session and how the server lists
+ * it. Some servers that only speak like MySQL have no such list.
  */
 export async function whoAnswers(session: MysqlSession): Promise<Row> {
   const { rows } = await session.run(WHO_ANSWERS).catch((error: unknown) => {
@@ -67,13 +67,15 @@ export async function whoAnswers(session: MysqlSession): Promise<Row> {
     return session.run('SELECT VERSION()')
   })
   const [answer = []] = rows
-  const [, id, address] = answer
+  const [, id, address, sqlMode] = answer
   // Behind a proxy the numbers differ, and it may have given the server's session to somebody else by now.
   const isDirect = Number(id) === session.threadId && typeof address === 'string'
   session.serverSide = isDirect ? { id: session.threadId, address } : undefined
+  session.sqlMode = isDirect && typeof sqlMode === 'string' ? sqlMode : undefined
   return answer
 }
 
 const WHO_ANSWERS = `
   SELECT VERSION(), CONNECTION_ID(),
-    (SELECT host FROM information_schema.processlist WHERE id = CONNECTION_ID())`
+    (SELECT host FROM information_schema.processlist WHERE id = CONNECTION_ID()),
+    @@SESSION.sql_mode`

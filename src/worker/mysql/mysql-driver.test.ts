@@ -816,6 +816,26 @@ describe('saving edits', () => {
     expect(await onServer('SELECT name FROM items')).toEqual([['new'], ['b'], ['c']])
   })
 
+  test('takes four ways to a distant server for a cell, its row as it was stored included', async () => {
+    await onServer('CREATE OR REPLACE TABLE cells (id int PRIMARY KEY, price decimal(9,2))')
+    await onServer('INSERT INTO cells VALUES (1, 0)')
+    const relay = await startRelay(servers.mariadb, 0, { delayMs: 20 })
+    const driver = new MysqlDriver()
+    try {
+      const { port } = relay
+      await driver.connect(mysqlConfig(database, { host: '127.0.0.1', port }))
+      const before = relay.roundTrips
+      const sql = `UPDATE cells SET price = '1.5' WHERE id = 1`
+      const changedRows = { sql: 'SELECT 0, price FROM cells WHERE id = 1', params: [] }
+      const { stored } = await driver.commitEditBatch(0, [{ sql, kind: 'update', changedRows }])
+      expect(relay.roundTrips - before).toBe(4)
+      expect(stored).toEqual([{ index: 0, values: ['1.50'] }])
+    } finally {
+      await driver.disconnect()
+      relay.stop()
+    }
+  })
+
   test('refuses what a lenient server would change, and lets it fill what a new row leaves out', async () => {
     await onServer(
       'CREATE OR REPLACE TABLE old (id int PRIMARY KEY, n int NOT NULL, t char(3) NOT NULL)',

@@ -36,7 +36,7 @@ import {
   PARAMS_NEED_ONE_STATEMENT,
 } from '../statement-refusals'
 import { MysqlConnection } from './connection'
-import { editSession, keepingTableLocks } from './edit-session'
+import { savingEdits } from './edit-session'
 import { withExactFloats } from './exact-floats'
 import { introspectMysql } from './introspect'
 import { readBounded, streamRows } from './reads'
@@ -44,7 +44,6 @@ import { withRowCount } from './row-count'
 import type { MysqlSession } from './session'
 import { sideReadViolation } from './side-read-violation'
 import { stoppedChange } from './stopped-change'
-import { withStrictEdits } from './strict-edits'
 
 const AI_TIMEOUT_MS = 30_000
 const SIDE_READ_ROWS = 500_000
@@ -250,15 +249,7 @@ export class MysqlDriver implements SqlEngineDriver {
     const primary = await connection.checkOutPrimary()
     await connection.guardReadOnly(primary, 'START TRANSACTION')
     const { txnState } = primary
-    const outcome = await keepingTableLocks(primary, () =>
-      withStrictEdits(primary, (run) =>
-        runEditBatch(
-          editSession(run, () => primary.isCancelled),
-          txnState,
-          updates,
-        ),
-      ),
-    )
+    const outcome = await savingEdits(primary, (edits) => runEditBatch(edits, txnState, updates))
     return { state: primary.txnState, ...outcome }
   }
 

@@ -17,6 +17,7 @@ import { Statement } from './statement'
 
 // Bits of the status that the server sends with every answer but an error.
 const IN_TRANSACTION = 0x1
+const SAVES_AT_ONCE = 0x2
 const BACKSLASHES_ARE_PLAIN = 0x200
 const IN_READ_ONLY_TRANSACTION = 0x2000
 
@@ -44,6 +45,10 @@ export class MysqlSession {
   serverSide: ServerSide | undefined
   /** The database that a USE has chosen, as far as the server reports that. */
   usedDatabase: string | undefined
+  /** How it reads SQL and bends values, as long as that is known. */
+  sqlMode: string | undefined
+  /** Whether an INSERT may return its row, as far as the server has not refused that. */
+  knowsReturning = true
   lastAnswerAt = Date.now()
   /** How many warnings the last statement has left. The server keeps them until the next statement. */
   warnings = 0
@@ -111,6 +116,11 @@ export class MysqlSession {
 
   get isInWritableTransaction(): boolean {
     return this.txnState === 'active' && !(this.#status & IN_READ_ONLY_TRANSACTION)
+  }
+
+  /** Whether each statement commits by itself while no transaction is open. */
+  get savesAtOnce(): boolean {
+    return (this.#status & SAVES_AT_ONCE) !== 0
   }
 
   /** Whether a backslash within quotes escapes the next character. */
@@ -215,6 +225,7 @@ export class MysqlSession {
     this.#rowCount = error === undefined ? statement.rowCount : -1
     this.#mayHaveOtherCharacters ||=
       statement.hasChangedCharacters || maySetCharacters(statement.sql)
+    if (/sql_mode/i.test(statement.sql) || runsText(statement.sql)) this.sqlMode = undefined
     this.lastAnswerAt = Date.now()
     await this.#kill
     if (error === undefined || error instanceof ConnectionLostError) return error
@@ -250,7 +261,12 @@ const KEEP_CHARACTERS = `SET character_set_client = utf8mb4, character_set_resul
  * collation is set.
  */
 function maySetCharacters(sql: string): boolean {
+  if (runsText(sql)) return true
   const keyword = leadingKeyword(sql, 'mysql') // empty for a comment that the server runs
-  if (keyword === 'call' || keyword === 'execute') return true
   return (keyword === 'set' || keyword === '') && /names|char|collation/i.test(sql)
+}
+
+/** Whether a statement runs others, whose text is not known here. */
+function runsText(sql: string): boolean {
+  return /^(?:call|execute)$/.test(leadingKeyword(sql, 'mysql'))
 }

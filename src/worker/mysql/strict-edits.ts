@@ -9,37 +9,35 @@ type RunEdit = EditSession['run']
 
 const NO_DEFAULT_VALUE = 1364
 
-export async function withStrictEdits<Outcome>(
-  session: MysqlSession,
-  save: (run: RunEdit) => Promise<Outcome>,
-): Promise<Outcome> {
-  const run: RunEdit = (sql, params) => session.run(sql, params)
-  const mode = String((await session.run('SELECT @@SESSION.sql_mode')).rows[0]?.[0] ?? '')
-  if (/STRICT_(?:ALL|TRANS)_TABLES/.test(mode)) return save(run)
+export function isStrict(mode: string): boolean {
+  return /STRICT_(?:ALL|TRANS)_TABLES/.test(mode)
+}
 
+export function withStrictMode(mode: string): string {
+  return isStrict(mode) ? mode : [mode, 'STRICT_ALL_TABLES'].filter(Boolean).join(',')
+}
+
+/** Runs edits on a session that is strict by now. `mode` is the one that it had. */
+export function strictRun(session: MysqlSession, mode: string): RunEdit {
+  const run: RunEdit = (sql, params) => session.run(sql, params)
+  if (isStrict(mode)) return run
   const setMode = (names: string) => session.run('SET SESSION sql_mode = $1', [names])
-  const strictMode = [mode, 'STRICT_ALL_TABLES'].filter(Boolean).join(',')
-  await setMode(strictMode)
-  try {
-    return await save(async (sql, params) => {
-      try {
-        return await run(sql, params)
-      } catch (error) {
-        if (errorInfoOf(error)?.errno !== NO_DEFAULT_VALUE) throw error
-      }
-      // Without strict mode the server fills the columns that a new row leaves out, and the table may rely
-      // on that.
-      await setMode(mode)
-      try {
-        const result = await run(sql, params)
-        await refuseOtherWarnings(session)
-        return result
-      } finally {
-        await setMode(strictMode).catch(() => {})
-      }
-    })
-  } finally {
-    await setMode(mode).catch(() => {}) // the connection is lost, and its settings with it
+  return async (sql, params) => {
+    try {
+      return await run(sql, params)
+    } catch (error) {
+      if (errorInfoOf(error)?.errno !== NO_DEFAULT_VALUE) throw error
+    }
+    // Without strict mode the server fills the columns that a new row leaves out, and the table may rely
+    // on that.
+    await setMode(mode)
+    try {
+      const result = await run(sql, params)
+      await refuseOtherWarnings(session)
+      return result
+    } finally {
+      await setMode(withStrictMode(mode)).catch(() => {})
+    }
   }
 }
 

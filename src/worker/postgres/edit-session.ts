@@ -1,18 +1,22 @@
 // How the staged edits of a grid run on a PostgreSQL session.
 
+import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import type { GridEdit } from '../driver'
 import { ReturningRefusedError, type EditSession, type RunResult } from '../edit-batch'
+import { rewrittenOutput } from './fixed-output'
 import type { PostgresSession } from './session'
-import type { InnerStatement } from './statement'
+import type { InnerStatement, StatementOptions } from './statement'
 
-// The codes when a row policy hides the new row, or when a rule puts it elsewhere.
-const RETURNING_REFUSED = ['42501', '0A000']
+// The codes when a row policy hides the new row, when a rule puts it elsewhere, when somebody has dropped one of its
+// columns, and on servers that only speak like PostgreSQL.
+const RETURNING_REFUSED = ['42501', '0A000', '42703', '42601']
 
 export function editSession(session: PostgresSession, edits: readonly GridEdit[]): EditSession {
   // A watched edit names its row by the key alone, so a change of somebody else must end the transaction.
   const isWatched = edits.some(({ watch }) => watch)
   const begin = isWatched ? 'BEGIN ISOLATION LEVEL REPEATABLE READ' : 'BEGIN'
+  const rewrite = rewrittenOutput(session) // the values are to stand among those of a page
   let givesBack = true
   let ahead: SentAhead | undefined
 
@@ -23,22 +27,34 @@ export function editSession(session: PostgresSession, edits: readonly GridEdit[]
         sql: returning && givesBack ? withReturning(sql, returning) : sql,
         params,
       }))
-      ahead = await sendAhead(session, [{ sql: text }, ...all])
+      const lookups = edits.flatMap(({ changedRows }) => (givesBack && changedRows) || [])
+      ahead = await sendAhead(session, [{ sql: text }, ...all, ...lookups], { rewrite })
     }
     if (ahead?.isNext(text)) return ahead.answer()
-    const { rows, rowCount } = await session.run(text, params)
+    const { rows, rowCount } = await session.run(text, params, { rewrite })
     return { rows, changed: rowCount }
+  }
+  const refuse = (cause: unknown) => {
+    givesBack = false
+    return new ReturningRefusedError('no row back', { cause })
   }
   return {
     run,
     isCancelled: () => session.isCancelled,
-    async insertReturning(sql, params, columns) {
+    async insertReturning({ sql, params, returning }) {
       try {
-        return await run(withReturning(sql, columns), params)
+        return await run(withReturning(sql, returning), params)
       } catch (error) {
-        if (!RETURNING_REFUSED.includes(errorInfoOf(error)?.code ?? '')) throw error
-        givesBack = false
-        throw new ReturningRefusedError('no row back', { cause: error })
+        const isRefused = RETURNING_REFUSED.includes(errorInfoOf(error)?.code ?? '')
+        throw isRefused ? refuse(error) : error
+      }
+    },
+    async readChanged({ sql, params }) {
+      try {
+        return (await run(sql, params)).rows
+      } catch (error) {
+        const isStopped = session.isCancelled || error instanceof ConnectionLostError
+        throw isStopped ? error : refuse(error) // it has ended the transaction
       }
     },
   }
@@ -61,8 +77,9 @@ interface SentAhead {
 async function sendAhead(
   session: PostgresSession,
   statements: readonly InnerStatement[],
+  options: Pick<StatementOptions, 'rewrite'>,
 ): Promise<SentAhead> {
-  const { outcomes, error } = await session.runAll(statements)
+  const { outcomes, error } = await session.runAll(statements, options)
   let next = 0
   return {
     isNext: (sql) => statements[next]?.sql === sql,

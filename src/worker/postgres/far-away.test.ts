@@ -42,7 +42,8 @@ test('what needs no answer in between is sent together', async () => {
 
   const sql = 'UPDATE items SET name = $1 WHERE id = $2'
   const edits = Array.from({ length: 10 }, (_, n) => {
-    return { kind: 'update' as const, sql, params: ['new', n + 1] }
+    const changedRows = { sql: 'SELECT 0, name FROM items WHERE id = $1', params: [n + 1] }
+    return { kind: 'update' as const, sql, params: ['new', n + 1], changedRows }
   })
   const commit = () => driver.commitEditBatch(0, edits)
   expect(await roundTripsOf(relay, commit)).toBe(2)

@@ -135,11 +135,13 @@ export class PostgresSession {
    */
   async runAll(
     statements: readonly InnerStatement[],
+    { rewrite }: Pick<StatementOptions, 'rewrite'> = {},
   ): Promise<{ readonly outcomes: readonly Outcome[]; readonly error?: unknown }> {
     const last = statements.at(-1)
     if (!last) return { outcomes: [] }
     const { sql, params, hasServerNames } = last
-    const statement = this.open(sql, params, { before: statements.slice(0, -1), hasServerNames })
+    const before = statements.slice(0, -1)
+    const statement = this.open(sql, params, { before, hasServerNames, rewrite })
     const outcomes = statement.outcomesBefore
     try {
       const { rows, completed } = whole(await statement.read())

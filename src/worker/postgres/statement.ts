@@ -219,7 +219,7 @@ export class Statement implements pg.Submittable {
 
   handleRowDescription({ fields }: { fields: Field[] }): void {
     const [next] = this.#expected
-    const rewrite = typeof next === 'object' ? undefined : this.options.rewrite
+    const { rewrite } = this.options
     const converterOf = (typeOid: number) => cellConverter(typeOid) ?? rewrite?.(typeOid)
     const converted = fields.flatMap(({ dataTypeID }, index) => {
       const convert = converterOf(dataTypeID)

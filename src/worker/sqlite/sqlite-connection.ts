@@ -186,11 +186,27 @@ export class SqliteConnection {
       }
       return this.#execute(sql, params)
     }
-    const insertReturning: EditSession['insertReturning'] = async (sql, params, columns) =>
-      this.#execute(`${sql} RETURNING ${columns}`, params)
-    const isCancelled = () => this.stopReason !== undefined
+    const session: EditSession = {
+      run,
+      insertReturning: async ({ sql, params, returning }) => {
+        try {
+          return this.#execute(`${sql} RETURNING ${returning}`, params)
+        } catch (error) {
+          if (codeOf(error) !== 'SQLITE_ERROR') throw error
+          return this.#execute(sql, params) // somebody may have dropped one of the columns
+        }
+      },
+      readChanged: async ({ sql, params }) => {
+        try {
+          return this.#execute(sql, params).rows
+        } catch {
+          return []
+        }
+      },
+      isCancelled: () => this.stopReason !== undefined,
+    }
     try {
-      return await runEditBatch({ run, insertReturning, isCancelled }, txnState, edits)
+      return await runEditBatch(session, txnState, edits)
     } finally {
       keeper.ownTransaction = ownTransaction
     }

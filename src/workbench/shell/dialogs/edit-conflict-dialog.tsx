@@ -138,7 +138,7 @@ function ConflictRow({ item, masked }: ConflictRowProps) {
   )
 }
 
-function Values({ item: { kind, columns }, masked }: ConflictRowProps) {
+function Values({ item: { kind, op, columns }, masked }: ConflictRowProps) {
   return (
     <table className="w-full table-fixed border-separate border-spacing-0 text-left">
       <thead className="text-12 text-fg-2">
@@ -163,7 +163,11 @@ function Values({ item: { kind, columns }, masked }: ConflictRowProps) {
                 {shown(kind === 'changed' ? theirs : undefined)}
               </td>
               <td className={cell}>
-                {mine === undefined ? <span className="font-sans">delete row</span> : shown(mine)}
+                {mine === undefined && op === 'delete' ? (
+                  <span className="font-sans">delete row</span>
+                ) : (
+                  shown(mine)
+                )}
               </td>
             </tr>
           )

@@ -1,16 +1,19 @@
 // Builds the statements that save the staged edits of a table. Each finds its row by the key and compares the
 // values that the user saw. So a row that someone else has changed matches nothing, and is shown instead.
 
-import type { EditStatement, EditStatementKind } from '../../../shared/edits/edit-batch'
+import type { EditStatement, EditStatementKind, RowLookup } from '../../../shared/edits/edit-batch'
 import type { EditGuard } from '../../../shared/edits/edit-guard'
 import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-dialect'
-import type { SchemaInfo } from '../../../shared/schema/schema-info'
+import { keyColumns } from '../../../shared/schema/key-columns'
+import type { ColumnMeta } from '../../../shared/results/query-result'
+import type { SchemaColumn, SchemaInfo } from '../../../shared/schema/schema-info'
 import { binaryColumns } from '../tables/binary-columns'
 import { ownValue } from '../tables/own-value'
 import {
   buildDeleteSql,
   buildInsertSql,
   buildRowLookupSql,
+  buildRowsLookupSql,
   buildUpdateSql,
 } from '../tables/row-sql'
 import type { BuiltSql } from '../tables/table-page-sql'
@@ -21,12 +24,13 @@ import {
   type NewRow,
   type PendingEdit,
 } from './pending-edit'
+import { isOld } from './reading'
+import type { KeyValues } from './row-key-of'
 import {
   findTable,
   operatorSchemas,
   starOf,
   tableColumns,
-  tablePkNames,
   type ColumnTypes,
 } from '../tables/table-key'
 
@@ -38,17 +42,22 @@ export interface BatchStatement extends EditStatement {
 export interface EditBatch {
   readonly updates: readonly BatchStatement[] // in the order in which they run
   readonly editIds: readonly (readonly string[])[] // of each statement, the edits that it saves
+  readonly wholeRows: ReadonlySet<string> // edits that compare all of their row
+  readonly columns: readonly ColumnMeta[] // in which it returns new and changed rows
 }
 
 interface KnownColumns {
   readonly names: ReadonlySet<string> // empty while they have not been read
   readonly binary: ColumnTypes
   readonly operators: ColumnTypes
-  readonly key: string[]
+  readonly rowId: string | undefined // where only that names a row, and may come to stand for another one
 }
+
+const ROWS_PER_LOOKUP = 100 // the server compares each with all
 
 export interface BatchOptions {
   readonly dialect?: SqlDialect
+  readonly columns?: readonly ColumnMeta[] // of the grid: new and changed rows come back in them
   readonly schema?: SchemaInfo | null
   readonly watched?: ReadonlySet<string> // edits that found no row last time: their statements also ask the server why
 }
@@ -59,16 +68,17 @@ export interface BatchOptions {
  */
 export function buildEditBatch(
   edits: readonly PendingEdit[],
-  { dialect = POSTGRES_DIALECT, schema = null, watched }: BatchOptions = {},
+  { dialect = POSTGRES_DIALECT, columns = [], schema = null, watched }: BatchOptions = {},
 ): EditBatch {
   const updates: BatchStatement[] = []
+  const wholeRows = new Set<string>()
   const editIds: string[][] = []
 
   function add(
     kind: EditStatementKind,
     from: readonly [PendingEdit, ...PendingEdit[]],
     { sql, params }: BuiltSql,
-    more?: Pick<EditStatement, 'returning' | 'watch'>,
+    more?: Pick<EditStatement, 'returning' | 'newRow' | 'watch'>,
   ) {
     const [{ schema, table }] = from
     const label = `${kind} ${dialect.qualify(schema, table)}`.slice(0, 500)
@@ -93,7 +103,7 @@ export function buildEditBatch(
     const lookUp = (guarded: readonly EditGuard[], select: string) =>
       buildRowLookupSql({ ...row, guards: guarded, currentRead: true, select: [select] })
     const star = starOf(schema, row.schema, row.table, dialect)
-    const mayMove = findTable(schema, row.schema, row.table)?.implicitRowid !== undefined
+    const mayMove = columnsOf(from[0]).rowId !== undefined
     const watch = {
       asLoaded: lookUp(guards, '1'),
       row: lookUp([], star),
@@ -103,32 +113,73 @@ export function buildEditBatch(
   }
 
   const known = new Map<string, KnownColumns>()
-  function columnsOf(edit: PendingEdit) {
+  function columnsOf(edit: PendingEdit): KnownColumns {
     const table = JSON.stringify([edit.schema, edit.table])
-    const columns = known.get(table) ?? {
+    const found = known.get(table) ?? {
       names: new Set(tableColumns(schema, edit.schema, edit.table).map(({ name }) => name)),
       binary: binaryColumns(schema, dialect.engine, edit),
       operators: operatorSchemas(schema, edit),
-      key: tablePkNames(schema, edit.schema, edit.table),
+      rowId: findTable(schema, edit.schema, edit.table)?.implicitRowid,
     }
-    known.set(table, columns)
-    return columns
+    known.set(table, found)
+    return found
   }
   function tableOf(edit: PendingEdit) {
     const { binary, operators } = columnsOf(edit)
-    const columns = { binaryColumns: binary, operatorSchemas: operators }
-    return { dialect, schema: edit.schema, table: edit.table, ...columns }
+    const about = { binaryColumns: binary, operatorSchemas: operators }
+    return { dialect, schema: edit.schema, table: edit.table, ...about }
   }
 
   const rowOf = (edit: ExistingRowEdit) => ({ ...tableOf(edit), pkValues: edit.pkValues })
 
+  /**
+   * Whether all of the loaded row is compared. An update alone compares only its own cells, so that others may work on
+   * the same row, unless the key may have come to stand for another one.
+   */
+  function comparesRow(edit: ExistingRowEdit): boolean {
+    if (edit.unguarded) return false
+    const hasOnlyRowId = columnsOf(edit).rowId !== undefined
+    return edit.kind === 'delete' || hasOnlyRowId || isOld(edit.reading, edit.connectionGen)
+  }
+
   /** The loaded values that the row must still have in the columns that are not its key, and not dropped since. */
   function guardsOf(edit: ExistingRowEdit): EditGuard[] {
-    const { originalRow = [], pkValues, unguarded } = edit
-    if (unguarded) return []
+    const { originalRow = [], pkValues } = edit
+    if (!comparesRow(edit)) return []
+    wholeRows.add(edit.id)
+    return originalRow.filter(
+      ({ column }) => !Object.hasOwn(pkValues, column) && isThere(edit, column),
+    )
+  }
+
+  function isThere(edit: PendingEdit, column: string): boolean {
     const { names } = columnsOf(edit)
-    const isThere = (column: string) => names.size === 0 || names.has(column)
-    return originalRow.filter(({ column }) => !Object.hasOwn(pkValues, column) && isThere(column))
+    return names.size === 0 || names.has(column)
+  }
+
+  /** The columns of the grid as SQL. One that was dropped since keeps its place. */
+  function selectOf(edit: PendingEdit): string[] {
+    const { rowId } = columnsOf(edit)
+    return columns.map(({ name }) =>
+      name === rowId || isThere(edit, name) ? dialect.quoteIdent(name) : 'NULL',
+    )
+  }
+
+  /** What returns a new row. MySQL itself cannot, and finds the row by its key. */
+  function returnedRow(edit: NewRow): Pick<EditStatement, 'returning' | 'newRow'> {
+    const select = selectOf(edit)
+    const returning = { returning: select.join(', ') }
+    if (dialect.engine !== 'mysql') return returning
+    const key = keyColumns(tableColumns(schema, edit.schema, edit.table))
+    const valueOf = ({ name }: SchemaColumn) => ownValue(edit.values, name) ?? null
+    const made = key.filter((column) => valueOf(column) === null)
+    const [numbered] = made
+    const isFound = key.length > 0 && made.every(({ identity }) => identity)
+    if (!isFound) return returning
+    const given = key.filter((column) => column !== numbered)
+    const pkValues = Object.fromEntries(given.map((column) => [column.name, valueOf(column)]))
+    const row = { ...tableOf(edit), pkValues, numbered: numbered?.name, select }
+    return { ...returning, newRow: buildRowLookupSql(row) as RowLookup }
   }
 
   const deletedRows = new Set<string>()
@@ -150,6 +201,7 @@ export function buildEditBatch(
     }
   }
 
+  const changedRows: { place: number; pkValues: KeyValues }[] = []
   for (const [row, ofRow] of updatedRows) {
     if (deletedRows.has(row)) continue
     const [{ pkValues }] = ofRow
@@ -171,7 +223,19 @@ export function buildEditBatch(
     const guards = [
       ...new Map(all.map((guard) => [JSON.stringify([guard.column, guard.value]), guard])).values(),
     ]
+    const newKey = Object.entries(pkValues).map(([name, value]) => [
+      name,
+      ownValue(set, name) ?? value,
+    ])
+    changedRows.push({ place: updates.length, pkValues: Object.fromEntries(newKey) as KeyValues })
     addGuarded('update', ofRow, guards, (rest) => buildUpdateSql({ ...rest, set }))
+  }
+  const [changed] = [...updatedRows.values()].flat() // all edits are of one table
+  while (changed && columns.length > 0 && changedRows.length > 0) {
+    const some = changedRows.splice(0, ROWS_PER_LOOKUP)
+    const lookup = buildRowsLookupSql({ ...tableOf(changed), select: selectOf(changed) }, some)
+    const last = some.at(-1)!.place
+    updates[last] = { ...updates[last]!, changedRows: lookup as RowLookup }
   }
 
   for (const edit of inserts) {
@@ -182,10 +246,7 @@ export function buildEditBatch(
     const built = isEmpty
       ? { sql: defaults(), params: [] }
       : buildInsertSql({ ...table, values, copied })
-    const { key } = columnsOf(edit)
-    const isMade = key.some((name) => (ownValue(values, name) ?? null) === null)
-    const returning = isMade && { returning: key.map(dialect.quoteIdent).join(', ') }
-    add('insert', [edit], built, { ...returning })
+    add('insert', [edit], built, columns.length > 0 ? returnedRow(edit) : undefined)
   }
-  return { updates, editIds }
+  return { updates, editIds, columns, wholeRows }
 }

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openTable, type TableEngine } from '../../../../tests/support/table-server'
 
 const opened: { close(): unknown }[] = []
@@ -406,51 +406,169 @@ test.each(engines)(
 )
 
 test.each(engines)(
-  '%s: an edit after a save is compared with its row, also when the user leaves the page at once',
+  '%s: what a job makes of a saved cell at once is not overwritten unseen',
   async (engine) => {
-    const { server, bridge, store, edits, edit, commit, loaded } = await open(
+    const { server, store, edit, commit, tab, bridge } = await open(
       engine,
-      'CREATE TABLE t (id int PRIMARY KEY, a varchar(20), b int)',
-      `INSERT INTO t VALUES (1, 'old', 1), (2, 'old', 1)`,
+      'CREATE TABLE t (id int PRIMARY KEY, state varchar(20), b int)',
+      `INSERT INTO t VALUES (1, 'new', 1)`,
     )
-    edit(0, 'a', 'mine')
-    const read = bridge.answers['query.run'] as (sql: string, params?: unknown[]) => unknown
-    let release = () => {}
-    const released = new Promise<void>((resolve) => (release = resolve))
-    bridge.answers['query.run'] = (sql: string, params?: unknown[]) =>
-      released.then(() => read(sql, params))
+    await server.elsewhere('UPDATE t SET b = 2')
+    const readOn = holdReads(bridge)
+    edit(0, 'state', 'paid')
     await store().commitPendingEdits()
-    edit(0, 'a', 'mine again')
-    store().setPageSize(1)
-    store().setPage(1)
-    release()
-    expect((await loaded()).rows).toEqual([[2, 'old', 1]])
-    await vi.waitFor(() => expect(edits()[0]).not.toHaveProperty('awaitsRow'))
-    await server.elsewhere(`UPDATE t SET a = 'theirs' WHERE id = 1`)
+    expect(tab().queryResult!.rows).toEqual([[1, 'paid', 2]]) // with what others had changed before
+    await server.elsewhere(`UPDATE t SET state = 'in delivery'`)
+    edit(0, 'state', 'refunded')
+    readOn()
     expect(await commit()).toContain('changed by someone else')
-    expect(await server.elsewhere('SELECT a FROM t WHERE id = 1')).toEqual(['theirs'])
+    expect(await server.elsewhere('SELECT state FROM t')).toEqual(['in delivery'])
+  },
+)
+
+// What the user types, and the server writes in its own way.
+const rewritten: Record<TableEngine, [type: string, typed: string][]> = {
+  postgres: [
+    ['numeric(9,2)', '1.5'],
+    ['char(5)', 'a'],
+    ['timestamptz', '2026-01-02 03:04 Asia/Tokyo'],
+    ['int[]', '{ 1,2 }'],
+    ['jsonb', '{"b":1,   "a":[1.10]}'],
+    ['interval', '26 hours'],
+    ['bytea', 'abc'],
+    ['boolean', 'yes'],
+    ['float4', '0.10'],
+    ['daterange', '[2026-01-01,2026-01-31]'],
+    ['text GENERATED ALWAYS AS (c1 || c7) STORED', ''],
+  ],
+  mysql: [
+    ['decimal(9,2)', '1.5'],
+    ['int(5) ZEROFILL', '7'],
+    ['timestamp(3) NULL', '2026-1-2 3:04'],
+    ['json', '{"b":1,   "a":[1.10]}'],
+    ['varbinary(9)', 'abc'],
+    ['bit(9)', '5'],
+    ["enum('small','Large')", 'large'],
+    ['float(7,3)', '0.5'],
+    ['year', '26'],
+    ['point', '\\x00000000010100000000000000000000400000000000000840'],
+    ['varchar(20) AS (concat(c0, c6))', ''],
+  ],
+  sqlite: [
+    ['REAL', '1.50'],
+    ['INTEGER', '7.0'],
+    ['NUMERIC', '1e3'],
+    ['BLOB', '\\x00ff'],
+    ['TEXT AS (c0 || c1)', ''],
+  ],
+}
+
+test.each(engines)(
+  '%s: a saved row shows what a read page shows, and can be edited again at once',
+  async (engine) => {
+    const columns = rewritten[engine]
+    const typed = columns.flatMap(([, value], n) => (value ? [[`c${n}`, value] as const] : []))
+    const { server, store, tab, edit, commit, bridge, loaded } = await open(
+      engine,
+      `CREATE TABLE t (id int PRIMARY KEY, ${columns.map(([type], n) => `c${n} ${type}`).join(', ')})`,
+      'INSERT INTO t (id) VALUES (1)',
+    )
+    if (engine === 'postgres') {
+      await server.run(`SET datestyle = 'German'`)
+      await server.run(`SET bytea_output = 'escape'`)
+    }
+    const readOn = holdReads(bridge)
+    for (const [column, value] of typed) edit(0, column, value)
+    store().insertRows([{ id: '2', ...Object.fromEntries(typed) }])
+    await store().commitPendingEdits()
+    const { rows } = tab().queryResult!
+    for (const row of [0, 1]) for (const [column] of typed) edit(row, column, null)
+    readOn()
+    expect((await loaded()).rows).toEqual(rows)
+    expect(await commit()).toBeUndefined()
   },
 )
 
 test.each(engines)(
-  '%s: what others changed before a save is not overwritten by the next cell of that row',
+  '%s: a key that stands for another record by now takes no edit of an old page',
   async (engine) => {
-    const { server, bridge, store, edit, commit } = await open(
+    const { server, store, edit, commit, loaded } = await open(
       engine,
-      'CREATE TABLE t (id int PRIMARY KEY, a varchar(20), b int)',
-      `INSERT INTO t VALUES (1, 'old', 1)`,
+      'CREATE TABLE t (id int PRIMARY KEY, name varchar(9), note varchar(20), seen int)',
+      `INSERT INTO t VALUES (1, 'Ann', NULL, 0), (2, 'Bob', NULL, 0)`,
     )
-    await server.elsewhere('UPDATE t SET b = 2')
-    const read = bridge.answers['query.run'] as (sql: string, params?: unknown[]) => unknown
-    let release = () => {}
-    const released = new Promise<void>((resolve) => (release = resolve))
-    bridge.answers['query.run'] = (sql: string, params?: unknown[]) =>
-      released.then(() => read(sql, params))
-    edit(0, 'a', 'mine')
-    await store().commitPendingEdits()
-    edit(0, 'b', '3') // the grid shows 1 there
-    release()
-    expect(await commit()).toContain('changed by someone else')
-    expect(await server.elsewhere('SELECT b FROM t')).toEqual([2])
+    const refill = async (...names: string[]) => {
+      await server.elsewhere('DELETE FROM t')
+      const rows = names.map((name, n) => `(${n + 1}, '${name}', NULL, 0)`)
+      await server.elsewhere(`INSERT INTO t VALUES ${rows.join()}`)
+    }
+    const notes = () => server.elsewhere(`SELECT name FROM t WHERE note = 'for Ann'`)
+
+    edit(0, 'note', 'for Ann')
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 61 * 60_000 })
+    onTestFinished(() => void vi.useRealTimers())
+    await refill('Bob', 'Ann')
+    expect(await commit()).toContain('1 row was changed by someone else')
+    expect(store().editConflicts!.items[0]!.columns).toMatchObject([
+      { column: 'note', mine: 'for Ann', changedByOther: false },
+      { column: 'name', original: 'Ann', theirs: 'Bob' },
+    ])
+    store().revertPendingEdits()
+
+    store().refreshTable()
+    await loaded()
+    const connectionGen = await server.reconnect()
+    const recovered = { serverVersion: '18.0', engine, attempts: 1 } as const
+    store().handleConnectionRecovered({ ...recovered, connectionGen })
+    edit(1, 'note', 'for Ann')
+    await refill('Ann', 'Bob')
+    expect(await commit()).toContain('1 row was changed by someone else')
+    expect(await notes()).toEqual([])
+
+    // Whoever wants it all the same isn't asked again, although the application goes on writing.
+    store().resolveEditConflict(store().editConflicts!.items[0]!.id, 'mine')
+    await server.elsewhere(`UPDATE t SET name = 'Cid' WHERE id = 2`)
+    expect(await commit()).toBeUndefined()
+    expect(await notes()).toEqual(['Cid'])
+    edit(0, 'note', 'for Ann')
+    await server.elsewhere('UPDATE t SET seen = seen + 1')
+    expect(await commit()).toBeUndefined() // the page is new by now, and its other columns are free
   },
 )
+
+test.each(engines)(
+  '%s: rows that an application keeps touching are deleted once the user insists',
+  async (engine) => {
+    const { server, store, commit } = await open(
+      engine,
+      'CREATE TABLE t (id int PRIMARY KEY, name varchar(9), seen int, at int)',
+      `INSERT INTO t VALUES (1, 'Ann', 0, 0), (2, 'Bob', 0, 0)`,
+    )
+    const insist = () => {
+      for (const { id } of store().editConflicts!.items) store().resolveEditConflict(id, 'mine')
+    }
+    store().deleteRows([0, 1])
+    await server.elsewhere('UPDATE t SET seen = seen + 1')
+    expect(await commit()).toContain('2 rows were changed')
+    insist()
+    await server.elsewhere('UPDATE t SET seen = seen + 1, at = 1 WHERE id = 1')
+    expect(await commit()).toContain('1 row was changed')
+    expect(store().editConflicts!.items[0]!.columns).toMatchObject([{ column: 'at' }])
+    insist()
+    await server.elsewhere('UPDATE t SET seen = seen + 1, at = at + 1')
+    expect(await commit()).toContain('1 row was changed') // nobody has seen that Bob's time changes
+    insist()
+    await server.elsewhere('UPDATE t SET seen = seen + 1, at = at + 1')
+    expect(await commit()).toBeUndefined()
+    expect(await server.elsewhere('SELECT id FROM t')).toEqual([])
+  },
+)
+
+/** Keeps all reads from their answers until the returned function is called. */
+function holdReads({ answers }: Awaited<ReturnType<typeof open>>['bridge']): () => void {
+  const read = answers['query.run'] as (sql: string, params?: unknown[]) => unknown
+  let readOn = () => {}
+  const isHeld = new Promise<void>((resolve) => (readOn = resolve))
+  answers['query.run'] = (sql: string, params?: unknown[]) => isHeld.then(() => read(sql, params))
+  return readOn
+}

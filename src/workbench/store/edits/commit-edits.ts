@@ -3,6 +3,7 @@
 // are sent again.
 
 import type { EditBatchAnswer } from '../../../shared/edits/edit-batch'
+import type { Row } from '../../../shared/results/query-result'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { mayHaveCommitted } from '../../../shared/errors/may-have-committed'
 import { evaluateGate } from '../safe-mode/evaluate-gate'
@@ -18,14 +19,13 @@ import { armProdGate } from '../safe-mode/prod-gate-slice'
 import type { Session, SessionGet, SessionSet } from '../session'
 import { resultPatch } from '../query/tab-results'
 import { ipc } from '../../base/ipc'
-import { cellToText } from '../tables/cell-to-text'
 import { ownValue } from '../tables/own-value'
-import { tablePkNames } from '../tables/table-key'
+import { findTable, tablePkNames } from '../tables/table-key'
 import { buildEditBatch, type EditBatch } from './build-edit-batch'
 import type { StatementConflict } from './edit-conflicts'
 import { editsOf, withTabEdits } from './edits-by-tab'
 import { overlayRows, pendingInsertsFor, type OverlayRow } from './overlay-rows'
-import { findGoneColumns } from './find-gone-columns'
+import { findGone } from './find-gone'
 import { findMissingMembers } from './missing-members'
 import {
   isNewRow,
@@ -35,11 +35,12 @@ import {
   type PendingEditsError,
 } from './pending-edit'
 import { findRepeatedTimes } from './repeated-times'
+import { noteRead } from './reading'
 import { closedReview } from './resolve-edit-conflict'
 import { readCurrentRow } from './read-current-row'
 import { reviewConflicts } from './review-conflicts'
-import { noteNewRowAsTyped, noteRowAsTyped } from './rows-as-typed'
 import { afterFailure, afterSave } from './settle-edits'
+import { storedRows, type StoredRows } from './stored-rows'
 import { summarizeEdits } from './summarize-edits'
 
 const UNKNOWN_OUTCOME =
@@ -67,10 +68,13 @@ export async function commitPendingEdits(
     confirmed = false,
   }: { readonly tabId?: string; readonly confirmed?: boolean } = {},
 ): Promise<void> {
-  // Right after a connect the columns may still be on their way, and without them no key and no type is known.
-  const schema = editsOf(get().pendingEditsByTab, tabId)[0]?.schema
-  if (schema !== undefined && !get().columnSchemas.has(schema)) {
-    await get().ensureSchemaColumns(schema)
+  // Right after a connect the columns may still be on their way, and a renamed table may be back. Without them no key
+  // and no type is known.
+  const [first] = editsOf(get().pendingEditsByTab, tabId)
+  if (first && !get().columnSchemas.has(first.schema)) {
+    await get().ensureSchemaColumns(first.schema)
+  } else if (first && !findTable(get().schema, first.schema, first.table)) {
+    await get().refreshSchema([first.table])
   }
   const edits = editsOf(get().pendingEditsByTab, tabId)
   if (edits.length === 0 || isCommitting) return
@@ -82,8 +86,10 @@ export async function commitPendingEdits(
 
   const { activeConfig, schema: schemaInfo } = get()
   const dialect = dialectFor(activeConfig?.engine)
+  const { columns } = get().tabs.find(({ id }) => id === tabId)?.queryResult ?? {}
+  const options = { dialect, schema: schemaInfo, ...(columns && { columns }) }
   const build: BuildBatch = (of, watched) =>
-    buildEditBatch(of, { dialect, schema: schemaInfo, ...(watched && { watched }) })
+    buildEditBatch(of, { ...options, ...(watched && { watched }) })
   const batch = build(edits)
   const decision = evaluateGate(get, '', true)
   if (decision.kind === 'refuse') {
@@ -138,10 +144,12 @@ async function send(
         set({ txnState: answer.state })
       }
       const { conflicts = [], failure } = answer
-      const saved = savedEdits(get, left, batch, answer)
+      const saved = savedEdits(left, batch, answer)
       if (saved.length > 0) {
-        showSaved(set, get, tabId, saved)
-        settle((present) => afterSave(present, saved, (edit) => pkNamesOf(get(), edit)))
+        const stored = storedRows(batch, answer)
+        noteRead([...stored.byEdit.values()], connectionGen)
+        showSaved(set, get, tabId, saved, stored)
+        settle((present) => afterSave(present, saved, stored, (edit) => pkNamesOf(get(), edit)))
         noteChange(
           set,
           get,
@@ -186,7 +194,7 @@ async function send(
     const failed = batch.editIds[failedStatementIndex(error) ?? -1]
     if (isUnknown) throw tellFailure(set, tabId, UNKNOWN_OUTCOME, failed, 'unknown')
     const outcome = hasCode(error, 'EDITS_UNDONE') ? 'nothing-saved' : undefined
-    const gone = outcome && !wasCancelled(tabId) && (await findGoneColumns(get, left))
+    const gone = outcome && !wasCancelled(tabId) && (await findGone(get, left, batch))
     if (!gone) throw tellFailure(set, tabId, message, failed, outcome)
     throw tellFailure(set, tabId, gone.message, gone.editIds, outcome, gone.goneColumns)
   } finally {
@@ -205,29 +213,18 @@ class SomeSavedError extends Error {
   }
 }
 
-/** The edits that are saved now. New rows have the keys that the server gave them. */
 function savedEdits(
-  get: SessionGet,
   edits: Edits,
   { editIds, updates }: EditBatch,
-  { conflicts = [], created = [], savedAlone }: EditBatchAnswer,
+  { conflicts = [], savedAlone }: EditBatchAnswer,
 ): Edits {
   const indexes = savedAlone ?? (conflicts.length > 0 ? [] : updates.keys())
   const ids = new Set([...indexes].flatMap((index) => editIds[index] ?? []))
-  const pkNames = edits[0] ? pkNamesOf(get(), edits[0]) : [] // all are of one table
-  const madeFor = new Map(created.map(({ index, values }) => [editIds[index]?.[0], values]))
   // An edit of a row that is deleted has no statement of its own.
   const deleted = new Set(
     edits.flatMap((edit) => (edit.kind === 'delete' && ids.has(edit.id) ? [rowIdOf(edit)] : [])),
   )
-  return edits
-    .filter((edit) => ids.has(edit.id) || (!isNewRow(edit) && deleted.has(rowIdOf(edit))))
-    .map((edit) => {
-      const made = madeFor.get(edit.id)
-      if (!made || !isNewRow(edit)) return edit
-      const key = pkNames.map((name, at) => [name, cellToText(made[at])] as const)
-      return { ...edit, values: { ...edit.values, ...Object.fromEntries(key) } }
-    })
+  return edits.filter((edit) => ids.has(edit.id) || (!isNewRow(edit) && deleted.has(rowIdOf(edit))))
 }
 
 function isTableOf({ tableSchema, tableName }: WorkbenchTab, { schema, table }: PendingEdit) {
@@ -302,14 +299,15 @@ function pkNamesOf(session: Session, { schema, table }: PendingEdit): string[] {
   return tablePkNames(session.schema, schema, table)
 }
 
-/** Puts the saved values into the loaded rows, or the old ones would show until the page is read again. */
+/** Puts the rows as they were stored into the grid, or the old ones would show until the page is read again. */
 function showSaved(
   set: SessionSet,
   get: SessionGet,
   tabId: string,
   edits: readonly PendingEdit[],
+  stored: StoredRows,
 ): void {
-  const { tabs, schema } = get()
+  const { tabs, schema, connectionGen } = get()
   const tab = tabs.find(({ id }) => id === tabId)
   if (tab?.kind !== 'table' || !tab.queryResult) return
   const { columns, rows } = tab.queryResult
@@ -317,15 +315,27 @@ function showSaved(
   const pkNames = tablePkNames(schema, tab.tableSchema ?? '', tab.tableName ?? '')
   const overlaid = overlayRows(tabId, columns, rows, pkNames, saved)
   const isDeleted = ({ status }: OverlayRow) => status === 'deleted'
-  const kept = overlaid.filter((row) => !isDeleted(row))
-  const inserted = pendingInsertsFor(tabId, saved).map(({ values }) =>
-    columns.map(({ name }) => ownValue(values, name) ?? null),
+  // Other columns may be shown by now.
+  const places = columns.map(({ name }) =>
+    stored.columns.findIndex((column) => column.name === name),
   )
-  const shown = { ...tab.queryResult, rows: [...kept.map(({ row }) => row), ...inserted] }
-  for (const [index, { row, status, editedCols }] of overlaid.entries()) {
-    if (status === 'edited') noteRowAsTyped(row, editedCols, rows[index])
+  const asStored = (editId: string | undefined, typed: Row) => {
+    const row = stored.byEdit.get(editId ?? '')
+    if (!row) return typed
+    const now = typed.map((cell, at) => (places[at]! < 0 ? cell : row[places[at]!]))
+    noteRead([now], connectionGen)
+    return now
   }
-  inserted.forEach(noteNewRowAsTyped)
+  const kept = overlaid
+    .filter((row) => !isDeleted(row))
+    .map(({ row, editIdByCol }) => asStored([...editIdByCol.values()][0], row))
+  const inserted = pendingInsertsFor(tabId, saved).map(({ id, values }) =>
+    asStored(
+      id,
+      columns.map(({ name }) => ownValue(values, name) ?? null),
+    ),
+  )
+  const shown = { ...tab.queryResult, rows: [...kept, ...inserted] }
   // The selection stays with its row, so that the next key does not change another one.
   const { selectedCell: cell } = tab
   const row = cell ? cell.row - overlaid.slice(0, cell.row).filter(isDeleted).length : -1

@@ -6,7 +6,6 @@ import { useSession } from '../use-session'
 import { useUpdateToasts } from '../use-update-toasts'
 import { editsOf, withTabEdits } from './edits-by-tab'
 import { isChangedCell, isNewRow, type PendingEdit } from './pending-edit'
-import { readAwaitedRows } from './edits-on-newest-rows'
 import { withReturned } from './stage-edits'
 
 const UNDO_WITHIN_MS = 10_000
@@ -63,8 +62,6 @@ export function discardOnly(isMeant: (edit: PendingEdit, tabId: string) => boole
       }
       return { pendingEditsByTab: now }
     })
-    for (const tabId of discarded.keys())
-      void readAwaitedRows(useSession.setState, useSession.getState, tabId)
   }
   push(
     {

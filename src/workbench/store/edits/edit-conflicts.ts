@@ -11,7 +11,6 @@ import {
   type ChangedCell,
   type ColumnValue,
   type ConflictColumn,
-  type DeletedRow,
   type EditConflictItem,
   type ExistingRowEdit,
   type PendingEdit,
@@ -72,10 +71,10 @@ export function buildConflicts({
         pkValues,
         rowLabel: rowLabel(pkValues),
         kind: reason === 'kept' ? 'kept' : row ? 'changed' : lookup ? 'gone' : 'unknown',
-        columns:
-          first.kind === 'delete'
-            ? deletedColumns(first, row)
-            : updatedColumns(concerned.filter(isChangedCell), row),
+        columns: [
+          ...updatedColumns(concerned.filter(isChangedCell), row),
+          ...(batch.wholeRows.has(first.id) ? otherColumns(concerned, first, row) : []),
+        ],
         ...(row && { theirsRow: row }),
       },
     ]
@@ -116,7 +115,10 @@ export function canKeepMine({ kind, op, theirsRow }: EditConflictItem): boolean 
   return kind === 'maybe-saved' || (kind === 'changed' && op !== 'insert' && !!theirsRow)
 }
 
-/** Keeps the user's version. The next commit compares the values that were just read. */
+/**
+ * Keeps the user's version. The next commit compares the values that were just read, but of the rest of the row only
+ * what has not changed: an application may go on changing the same columns for ever.
+ */
 export function keepMine(
   edits: readonly PendingEdit[],
   item: EditConflictItem,
@@ -127,25 +129,28 @@ export function keepMine(
     return edits.map((edit) => (ids.has(edit.id) ? withoutDoubt(edit) : edit))
   }
   const theirs = new Map(item.theirsRow?.map((value) => [value.column, value]))
-  const isMine = (edit: PendingEdit): edit is ExistingRowEdit => ids.has(edit.id) && !isNewRow(edit)
+  const changed = new Set(
+    item.columns.flatMap(({ column, changedByOther }) => (changedByOther ? [column] : [])),
+  )
   // If no difference can be seen here, comparing again would fail for ever, so the next commit does not compare.
-  const isUnseen = edits.filter(isMine).every((edit) => agrees(edit, theirs))
+  const isUnseen = ![...changed].some((column) => theirs.has(column))
   const unguarded = isUnseen && { unguarded: true as const }
   return edits.map((edit) => {
-    if (!isMine(edit)) return edit
-    if (edit.kind === 'delete') {
-      return { ...edit, originalRow: [...theirs.values()], ...unguarded }
-    }
+    if (!ids.has(edit.id) || isNewRow(edit)) return edit
+    const originalRow = edit.originalRow?.flatMap(({ column }) =>
+      changed.has(column) ? [] : (theirs.get(column) ?? []),
+    )
+    if (edit.kind === 'delete') return { ...edit, originalRow: originalRow ?? [], ...unguarded }
+    const row = { ...edit, ...(originalRow && { originalRow }), ...unguarded }
     const now = theirs.get(edit.column)
-    if (!now) return { ...edit, ...unguarded }
+    if (!now) return row
     const { value: oldValue, type, noEquality } = now
-    const { oldNoEquality: _, ...others } = edit
+    const { oldNoEquality: _, ...others } = row
     return {
       ...others,
       oldValue,
       ...(type && { oldType: type }),
       ...(noEquality && { oldNoEquality: noEquality }),
-      ...unguarded,
     }
   })
 }
@@ -166,18 +171,19 @@ function updatedColumns(
   )
 }
 
-/**
- * The columns to show for a row that was to be deleted. A delete compares the whole row, so only those
- * that changed say anything.
- */
-function deletedColumns(
-  { originalRow, pkValues }: DeletedRow,
+/** The rest of a row that was compared as a whole. Once it has been read again, only what changed says anything. */
+function otherColumns(
+  edits: readonly PendingEdit[],
+  { kind, originalRow = [], pkValues }: ExistingRowEdit,
   row: readonly ColumnValue[] | undefined,
 ): ConflictColumn[] {
-  const columns = originalRow.map(({ column, value }) => compared({ column, original: value }, row))
+  const edited = new Set(edits.filter(isChangedCell).map(({ column }) => column))
+  const columns = originalRow
+    .filter(({ column }) => !edited.has(column))
+    .map(({ column, value }) => compared({ column, original: value }, row))
   const isNews = ({ column, changedByOther }: ConflictColumn) =>
     changedByOther && !Object.hasOwn(pkValues, column) // a row id is not among the columns that were read
-  return row ? columns.filter(isNews) : columns
+  return row || kind === 'update' ? columns.filter(isNews) : columns
 }
 
 function compared(
@@ -187,18 +193,6 @@ function compared(
   const now = row?.find((value) => value.column === column.column)
   const changedByOther = row !== undefined && now?.value !== column.original
   return { ...column, ...(now && { theirs: now.value }), changedByOther }
-}
-
-function agrees(edit: ExistingRowEdit, theirs: ReadonlyMap<string, ColumnValue>): boolean {
-  if (edit.kind === 'update') {
-    const now = theirs.get(edit.column)
-    return !now || now.value === edit.oldValue
-  }
-  const { originalRow } = edit
-  return (
-    originalRow.length === theirs.size &&
-    originalRow.every(({ column, value }) => theirs.get(column)?.value === value)
-  )
 }
 
 function withoutDoubt({ maybeCommitted: _, ...edit }: PendingEdit): PendingEdit {

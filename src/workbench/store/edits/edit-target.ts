@@ -8,9 +8,8 @@ import { effectiveSafeMode } from '../safe-mode/safe-mode-level'
 import { activeTab } from '../tabs/patch-tab'
 import type { SessionGet } from '../session'
 import { columnsSetByServer } from '../tables/set-by-server'
-import { findTable, tableColumns, tablePkNames } from '../tables/table-key'
+import { tableColumns, tablePkNames } from '../tables/table-key'
 import { pkValuesFromRow, rowKeyOf, type KeyValues } from './row-key-of'
-import { isAsTyped } from './rows-as-typed'
 
 export const COLUMNS_NOT_READ =
   'the columns of this table are still being read — try again in a moment'
@@ -22,7 +21,7 @@ export interface EditTarget {
   readonly columns: readonly ColumnMeta[]
   readonly rows: readonly Row[]
   readonly pkNames: readonly string[]
-  readonly hasOnlyRowId: boolean // which may come to stand for another row
+  readonly mayLackKey: boolean // SQLite lets NULL into some keys
   readonly hasColumnsLoaded: boolean // until then the key is not known
   readonly setByServer: ReadonlySet<string> // columns that take no other value
   /** A value for a column as the server will store it. */
@@ -42,14 +41,17 @@ export function requireTableTarget(get: SessionGet): EditTarget | undefined {
   }
   const { id, kind, tableSchema: schema, tableName: table, queryResult } = activeTab(get()) ?? {}
   if (!id || kind !== 'table' || !schema || !table || !queryResult) return undefined
+  const pkNames = tablePkNames(info, schema, table)
   return {
     tabId: id,
     schema,
     table,
     columns: queryResult.columns,
     rows: queryResult.rows,
-    pkNames: tablePkNames(info, schema, table),
-    hasOnlyRowId: findTable(info, schema, table)?.implicitRowid !== undefined,
+    pkNames,
+    mayLackKey: tableColumns(info, schema, table).some(
+      ({ name, isNullable }) => isNullable && pkNames.includes(name),
+    ),
     hasColumnsLoaded: columnSchemas.has(schema),
     setByServer: columnsSetByServer(info, schema, table),
     asStored: dateReader(get),
@@ -76,7 +78,7 @@ export function dateReader(get: SessionGet): EditTarget['asStored'] {
 }
 
 export function requirePk(
-  { pkNames, columns, rows, hasColumnsLoaded }: EditTarget,
+  { pkNames, mayLackKey, columns, rows, hasColumnsLoaded }: EditTarget,
   row: Row,
   verb: 'edit' | 'delete',
 ): KeyValues {
@@ -87,8 +89,8 @@ export function requirePk(
     throw new Error(`table has no primary key — cannot ${verb} rows safely`)
   }
   const pkValues = pkValuesFromRow(columns, row, pkNames)
-  if (isAsTyped(row) && pkNames.some((name) => pkValues?.[name] === null)) {
-    throw new Error('the key of this new row is still being read — try again in a moment')
+  if (!mayLackKey && pkNames.some((name) => pkValues?.[name] === null)) {
+    throw new Error(`the server has not shown the key of this new row — refresh to ${verb} it`)
   }
   if (!pkValues) {
     throw new Error(`primary-key column is not in the result — cannot ${verb} rows safely`)

@@ -542,3 +542,45 @@ test('a new row is saved although its policy hides it at once', async () => {
   expect(await commit()).toBeUndefined()
   expect(await server.elsewhere('SELECT name FROM t ORDER BY id')).toEqual(['mine', 'theirs'])
 })
+
+test.each<TableEngine>(['postgres', 'mysql', 'sqlite'])(
+  '%s: changes stay staged when somebody renames their table',
+  async (engine) => {
+    const { server, edit, edits, commit } = await open(
+      engine,
+      'CREATE TABLE t (id int PRIMARY KEY, name varchar(9), code blob)'.replace(
+        'blob',
+        engine === 'postgres' ? 'bytea' : 'blob',
+      ),
+      `INSERT INTO t VALUES (1, 'a', NULL)`,
+    )
+    edit(0, 'name', 'b')
+    edit(0, 'code', '\\x00ff')
+    await server.elsewhere('ALTER TABLE t RENAME TO u')
+    expect(await commit()).toMatch(/^\S+\.t was dropped or renamed.* Your changes are kept/)
+    expect(edits()).toHaveLength(2)
+    await server.elsewhere('ALTER TABLE u RENAME TO t')
+    expect(await commit()).toBeUndefined()
+    expect(await server.elsewhere('SELECT code FROM t')).toEqual(['\\x00ff'])
+  },
+)
+
+test.each<[TableEngine, string, string, string]>([
+  ['postgres', `CREATE TYPE state AS ENUM ('new')`, 'state', `ALTER TYPE state ADD VALUE 'paid'`],
+  ['mysql', 'DO 0', `enum('new')`, `ALTER TABLE t MODIFY state enum('new','paid')`],
+])('%s: a refreshed table offers the new value of an enum', async (engine, before, type, add) => {
+  const { cellTypesOf } = await import('../../grid/cells/cell-type')
+  const { server, store, tab } = await open(
+    engine,
+    before,
+    `CREATE TABLE t (id int PRIMARY KEY, state ${type})`,
+  )
+  await server.elsewhere(add)
+  store().refreshTable()
+  await vi.waitFor(() => {
+    const { schema } = store()
+    const about = { engine, schema, tableSchema: server.schema, tableName: 't' }
+    const [, state] = cellTypesOf(tab().queryResult!.columns, about)
+    expect(state!.labels).toEqual(['new', 'paid'])
+  })
+})

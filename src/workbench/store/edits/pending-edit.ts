@@ -3,6 +3,7 @@
 
 import { ownValue } from '../tables/own-value'
 import type { StoredValue } from '../tables/row-sql'
+import type { Reading } from './reading'
 import type { KeyValues } from './row-key-of'
 
 /** A cell with a new value, a new row, or a row to delete. */
@@ -30,9 +31,9 @@ export interface ChangedCell extends StagedEdit {
   readonly oldType?: string
   readonly oldNoEquality?: true
   readonly newValue: string | null
-  readonly originalRow?: readonly ColumnValue[] // the row as loaded, where only a row id names it
+  readonly originalRow?: readonly ColumnValue[] // the row as loaded; edits of one row share it
+  readonly reading?: Reading // of that row; missing when an earlier run has loaded it
   readonly unguarded?: true // written without comparing old values
-  readonly awaitsRow?: true // unguarded only until the row is read again, since it was saved a moment ago
 }
 
 export interface NewRow extends StagedEdit {
@@ -47,7 +48,6 @@ export interface DeletedRow extends StagedEdit {
   readonly rowKey: string // of these values
   readonly originalRow: readonly ColumnValue[] // as loaded
   readonly unguarded?: true
-  readonly awaitsRow?: true
 }
 
 export const isNewRow = (edit: PendingEdit): edit is NewRow => edit.kind === 'insert'

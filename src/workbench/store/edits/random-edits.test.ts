@@ -255,6 +255,7 @@ interface Staged {
   old: Values
   readonly set: Values
   isDeleted: boolean
+  readonly insisted: Set<string> // columns whose change the user has seen, and deletes the row all the same
 }
 
 test.each(walks)('%s, %s, walk %i', async (engine, name, seed) => {
@@ -303,11 +304,11 @@ test.each(walks)('%s, %s, walk %i', async (engine, name, seed) => {
 
   /** The edits that a careful person would not simply send, because their row has changed. */
   const stale = (now: ReadonlyMap<string, Values>) =>
-    [...staged.values()].filter(({ key, old, set, isDeleted }) => {
+    [...staged.values()].filter(({ key, old, set, isDeleted, insisted }) => {
       const row = now.get(key)
       if (!row) return !isDeleted
       const compared = Object.keys(isDeleted || odd.movesRows ? old : set)
-      return compared.some((at) => !isKey(at) && row[at] !== old[at])
+      return compared.some((at) => !isKey(at) && !insisted.has(at) && row[at] !== old[at])
     })
   const isKey = (at: string) => at === odd.key || at === 'part'
 
@@ -366,6 +367,9 @@ test.each(walks)('%s, %s, walk %i', async (engine, name, seed) => {
           random() < 0.5
         log.push(`${isMine ? 'mine' : 'theirs'} ${key}`)
         store().resolveEditConflict(item.id, isMine ? 'mine' : 'theirs')
+        if (isMine && change.isDeleted) {
+          for (const at of names) if (now![at] !== change.old[at]) change.insisted.add(at)
+        }
         if (isMine) change.old = now!
         else staged.delete(key)
       }
@@ -390,7 +394,13 @@ test.each(walks)('%s, %s, walk %i', async (engine, name, seed) => {
     const before = shown.get(key)
     if (isTaken || isOther || !before) return undefined
     keyOf.set(rowKey, key)
-    const change = staged.get(key) ?? { key, old: before, set: {}, isDeleted: false }
+    const change = staged.get(key) ?? {
+      key,
+      old: before,
+      set: {},
+      isDeleted: false,
+      insisted: new Set<string>(),
+    }
     return { rowIndex, rowKey, key, change }
   }
 

@@ -11,6 +11,7 @@ import { buildConflicts, type ConflictLookup, type StatementConflict } from './e
 import { editsOf } from './edits-by-tab'
 import { isNewRow, type EditConflictItem } from './pending-edit'
 import { readCurrentRow } from './read-current-row'
+import { noteRead } from './reading'
 import { openReview } from './resolve-edit-conflict'
 import { pkValuesFromRow, rowKeyOf } from './row-key-of'
 
@@ -66,9 +67,10 @@ function showCurrentRows(
   const shown = rows.map((row) => {
     const key = pkValuesFromRow(columns, row, pkNames)
     const now = key && current.get(rowKeyOf(key))
-    return now
-      ? columns.map(({ name }, index) => (now.has(name) ? now.get(name) : row[index]))
-      : row
+    if (!now) return row
+    const cells = columns.map(({ name }, index) => (now.has(name) ? now.get(name) : row[index]))
+    noteRead([cells], get().connectionGen)
+    return cells
   })
   patchTabById(set, tabId, resultPatch([{ ...tab.queryResult, rows: shown }], 0))
 }

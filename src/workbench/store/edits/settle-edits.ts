@@ -9,41 +9,50 @@ import {
   rowIdOf,
   writesTheSame,
   type ChangedCell,
+  type ColumnValue,
   type ExistingRowEdit,
   type NewRow,
   type PendingEdit,
 } from './pending-edit'
-import { rowKeyOf, type KeyValues } from './row-key-of'
+import { rowKeyOf } from './row-key-of'
+import { loadedRow, type StoredRows } from './stored-rows'
 import { freshId } from '../tabs/workbench-tab'
 
 /** The edits that remain after a save: those that were staged or changed after `sent` went out. */
 export function afterSave(
   present: readonly PendingEdit[],
   sent: readonly PendingEdit[],
+  stored: StoredRows,
   pkNamesOf: (edit: PendingEdit) => readonly string[],
 ): PendingEdit[] {
   const sentById = new Map(sent.map((edit) => [edit.id, edit]))
-  const newKeys = changedKeys(sent)
-  const savedValues = new Map<string, Map<string, string | null>>()
+  const savedRows = new Map<string, SavedRow>()
   for (const edit of sent.filter(isChangedCell)) {
     const row = rowIdOf(edit)
-    savedValues.set(row, (savedValues.get(row) ?? new Map()).set(edit.column, edit.newValue))
+    const { cells } = savedRows.get(row) ?? { cells: new Map<string, string | null>() }
+    const loaded = loadedRow(stored, edit.id)
+    const cell = loaded.originalRow?.find(({ column }) => column === edit.column)
+    cells.set(edit.column, cell ? cell.value : edit.newValue)
+    savedRows.set(row, { cells, loaded })
   }
   return present.flatMap((edit): PendingEdit[] => {
     const saved = sentById.get(edit.id)
     if (saved && writesTheSame(edit, saved)) return []
     if (isNewRow(edit)) {
-      return saved?.kind === 'insert' ? changesOfNewRow(edit, saved, pkNamesOf(edit)) : [edit]
+      return saved?.kind === 'insert'
+        ? changesOfNewRow(edit, saved, stored, pkNamesOf(edit))
+        : [edit]
     }
-    const pkValues = newKeys.get(rowIdOf(edit))
-    const renamed = pkValues ? { ...edit, pkValues, rowKey: rowKeyOf(pkValues) } : edit
-    const moved = withSavedValues(renamed, savedValues.get(rowIdOf(edit)))
+    const row = savedRows.get(rowIdOf(edit))
+    const moved = row ? onSavedRow(edit, row) : edit
     if (saved?.kind !== 'update' || moved.kind !== 'update') return [moved]
-    const next = { ...withoutMarks(moved), oldValue: saved.newValue }
-    // The typed value is not compared, since the server may write it differently. Where only a row id names
-    // the row, it has to be compared, because the id may come to stand for another row.
-    return [next.originalRow ? next : { ...next, unguarded: true, awaitsRow: true }]
+    return [{ ...withoutMarks(moved), oldValue: row?.cells.get(moved.column) ?? null }]
   })
+}
+
+interface SavedRow {
+  readonly cells: Map<string, string | null> // those that were sent, as they are stored
+  readonly loaded: ReturnType<typeof loadedRow>
 }
 
 /** The edits that remain after a failed commit. `isUnknown` means that nobody saw whether it took effect. */
@@ -68,66 +77,65 @@ function doubted(edit: PendingEdit): PendingEdit {
   return { ...edit, maybeCommitted: true, doubtedSinceStart: true }
 }
 
-/** The new keys of the rows whose key the commit changed, by the rows' former ids. */
-function changedKeys(sent: readonly PendingEdit[]): Map<string, KeyValues> {
-  const keys = new Map<string, KeyValues>()
-  for (const edit of sent.filter(isChangedCell)) {
-    if (!Object.hasOwn(edit.pkValues, edit.column)) continue
-    const row = rowIdOf(edit)
-    keys.set(row, { ...(keys.get(row) ?? edit.pkValues), [edit.column]: edit.newValue })
-  }
-  return keys
-}
-
 /** Turns what was typed into a new row during the commit into changes, since the row exists now. */
 function changesOfNewRow(
   edit: NewRow,
-  { values: savedValues }: NewRow,
+  sent: NewRow,
+  stored: StoredRows,
   pkNames: readonly string[],
 ): PendingEdit[] {
-  const savedOf = (column: string) => ownValue(savedValues, column) ?? null
-  const pkValues = Object.fromEntries(pkNames.map((name) => [name, savedOf(name)]))
+  const loaded = loadedRow(stored, edit.id)
+  const cellOf = (column: string): Pick<ColumnValue, 'value' | 'type' | 'noEquality'> =>
+    loaded.originalRow?.find((cell) => cell.column === column) ?? {
+      value: ownValue(sent.values, column) ?? null,
+      type: stored.columns.find(({ name }) => name === column)?.dataTypeName ?? '',
+    }
+  const pkValues = Object.fromEntries(pkNames.map((name) => [name, cellOf(name).value]))
   const isFound = pkNames.length > 0 && Object.values(pkValues).every((value) => value !== null)
   // The server made the key, which is not known here. The next commit asks before it adds the row once more.
   if (!isFound) return [doubted(edit)]
   const { tabId, schema, table, connectionGen, values } = edit
   return Object.entries(values)
-    .filter(([column, value]) => value !== ownValue(savedValues, column))
-    .map(([column, newValue]) => ({
-      id: freshId(),
-      tabId,
-      schema,
-      table,
-      kind: 'update',
-      pkValues,
-      rowKey: rowKeyOf(pkValues),
-      column,
-      oldValue: savedOf(column),
-      newValue,
-      connectionGen,
-      unguarded: true, // the types of the columns are not known here
-      awaitsRow: true,
-    }))
+    .filter(([column, value]) => value !== ownValue(sent.values, column))
+    .map(([column, newValue]) => {
+      const { value: oldValue, type: oldType, noEquality } = cellOf(column)
+      return {
+        id: freshId(),
+        tabId,
+        schema,
+        table,
+        kind: 'update',
+        pkValues,
+        rowKey: rowKeyOf(pkValues),
+        column,
+        oldValue,
+        oldType,
+        ...(noEquality && { oldNoEquality: noEquality }),
+        newValue,
+        connectionGen,
+        ...loaded,
+      }
+    })
 }
 
-/** Brings the loaded row up to date with what was saved: it is compared as a whole where only a row id names it. */
-function withSavedValues(
-  edit: ExistingRowEdit,
-  saved: ReadonlyMap<string, string | null> | undefined,
-): ExistingRowEdit {
-  if (!saved || !edit.originalRow) return edit
-  const originalRow = edit.originalRow.map((cell) => {
-    const value = saved.get(cell.column)
-    return value === undefined ? cell : { ...cell, value }
-  })
-  return { ...edit, originalRow }
+/** An edit of a row that was just saved finds it by its new key, and compares it as it was saved. */
+function onSavedRow(edit: ExistingRowEdit, { cells, loaded }: SavedRow): ExistingRowEdit {
+  const now = (column: string, before: string | null) =>
+    cells.has(column) ? cells.get(column)! : before
+  const key = Object.entries(edit.pkValues).map(
+    ([name, value]) => [name, now(name, value)] as const,
+  )
+  const pkValues = Object.fromEntries(key)
+  const moved = { ...edit, pkValues, rowKey: rowKeyOf(pkValues) }
+  const originalRow = moved.originalRow?.map((cell) => ({
+    ...cell,
+    value: now(cell.column, cell.value),
+  }))
+  // The user deletes what was shown, and not what others have changed since.
+  if (moved.kind === 'delete') return { ...moved, originalRow: originalRow ?? [] }
+  return { ...moved, ...(originalRow && { originalRow }), ...loaded }
 }
 
-function withoutMarks({
-  unguarded: _,
-  maybeCommitted: __,
-  awaitsRow: ___,
-  ...edit
-}: ChangedCell): ChangedCell {
+function withoutMarks({ unguarded: _, maybeCommitted: __, ...edit }: ChangedCell): ChangedCell {
   return edit
 }

@@ -12,8 +12,8 @@ import { dateReader, requirePk, requireTableTarget, type EditTarget } from './ed
 import { editsOf, withTabEdits } from './edits-by-tab'
 import { isNoopEdit } from './is-noop-edit'
 import { isNewRow, type NewRow, type PendingEdit } from './pending-edit'
+import { readingOf } from './reading'
 import { rowKeyOf } from './row-key-of'
-import { isAsTyped, isCellAsTyped } from './rows-as-typed'
 import { wholeRow } from './whole-row'
 
 export interface CellChange {
@@ -103,7 +103,6 @@ export function queueRowDeletes(
         rowKey,
         originalRow: wholeRow(columns, row),
         connectionGen,
-        ...(isAsTyped(row) && { unguarded: true, awaitsRow: true }),
       })
     }
   }
@@ -244,9 +243,11 @@ function applyCellEdit(
     staged.delete(place)
     return 'unchanged'
   }
-  // Where only a row id names the row, all of its cells are compared.
-  const isTyped = target.hasOnlyRowId ? isAsTyped(row) : isCellAsTyped(row, columnIndex)
   const noEquality = existing ? existing.oldNoEquality : column.noEquality
+  const { originalRow, reading } = existing ?? {
+    originalRow: wholeRow(target.columns, row),
+    reading: readingOf(row),
+  }
   // Written out, because thousands of cells may be pasted at once and spreading is slow.
   staged.set(place, {
     id: existing?.id ?? freshId(),
@@ -262,11 +263,9 @@ function applyCellEdit(
     newValue: value,
     connectionGen,
     ...(noEquality && { oldNoEquality: true }),
-    ...((existing?.unguarded || isTyped) && { unguarded: true }),
-    ...((existing ? existing.awaitsRow : isTyped) && { awaitsRow: true }),
-    ...(target.hasOnlyRowId && {
-      originalRow: existing?.originalRow ?? wholeRow(target.columns, row),
-    }),
+    ...(existing?.unguarded && { unguarded: true }),
+    ...(originalRow && { originalRow }),
+    ...(reading && { reading }),
   })
   return 'queued'
 }

@@ -10,12 +10,14 @@ import {
 } from '../../../shared/recovery/recovery-journal'
 import { withTunnel } from '../../../shared/recovery/same-target'
 import type { OpenedConnection } from '../connection-slice'
-import type { PendingEdit } from '../edits/pending-edit'
+import { isNewRow, type ChangedCell, type PendingEdit } from '../edits/pending-edit'
 import { serializeTabsIndexed } from '../tabs/persisted-tab-strip'
 import type { Session, SessionStore } from '../session'
 import { snapshotTarget } from './pending-recoveries'
 
 export const JOURNAL_MAX_SQL_CHARS = 2_000_000
+
+const MAX_COMPARED_CHARS = 1_000 // the shorter values of a row tell well enough whether it is still the same
 
 const NO_TAB = Number.MAX_SAFE_INTEGER // the edit's tab is not in the strip
 const WATCHED = [
@@ -138,21 +140,35 @@ function journalText(session: Session, lastConnectionId?: string): string | null
   }
   const edits = [...session.pendingEditsByTab].flatMap(([tabId, edits]) => {
     const tabIndex = indexById.get(tabId) ?? NO_TAB
-    return edits.map((edit) =>
-      editText(beingSaved.has(edit.id) ? { ...edit, maybeCommitted: true } : edit, tabIndex),
-    )
+    const lastRows = new Map<string, ChangedCell['originalRow']>()
+    return edits.map((edit) => {
+      let isRowWritten = false
+      if (!isNewRow(edit)) {
+        const { rowKey, originalRow } = edit
+        isRowWritten = edit.kind === 'update' && lastRows.get(rowKey) === originalRow
+        lastRows.set(rowKey, originalRow)
+      }
+      const sent = beingSaved.has(edit.id) ? { ...edit, maybeCommitted: true as const } : edit
+      return editText(sent, { tabIndex, isRowWritten })
+    })
   })
   return `${JSON.stringify(head).slice(0, -1)},"edits":[${edits.join()}]}`
 }
 
 // An edit never changes, and most of them were in the last journal.
-const editTexts = new WeakMap<PendingEdit, { tabIndex: number; text: string }>()
+const editTexts = new WeakMap<PendingEdit, EditPlace & { text: string }>()
 
-function editText(edit: PendingEdit, tabIndex: number): string {
+interface EditPlace {
+  readonly tabIndex: number
+  readonly isRowWritten: boolean // with an edit before it, of the same row as it was loaded
+}
+
+function editText(edit: PendingEdit, place: EditPlace): string {
   const known = editTexts.get(edit)
-  if (known?.tabIndex === tabIndex) return known.text
-  const text = JSON.stringify(toRecoveredEdit(edit, tabIndex))
-  editTexts.set(edit, { tabIndex, text })
+  const { tabIndex, isRowWritten } = place
+  if (known?.tabIndex === tabIndex && known.isRowWritten === isRowWritten) return known.text
+  const text = JSON.stringify(toRecoveredEdit(edit, place))
+  editTexts.set(edit, { tabIndex, isRowWritten, text })
   return text
 }
 
@@ -160,7 +176,7 @@ function editText(edit: PendingEdit, tabIndex: number): string {
  * The files hold one flat record for all kinds of edits, with empty values for what a kind does not have.
  * Written out, because there may be thousands and spreading is slow.
  */
-function toRecoveredEdit(edit: PendingEdit, tabIndex: number): RecoveredEdit {
+function toRecoveredEdit(edit: PendingEdit, { tabIndex, isRowWritten }: EditPlace): RecoveredEdit {
   const recovered: RecoveredEdit = {
     tabIndex,
     kind: edit.kind,
@@ -178,8 +194,15 @@ function toRecoveredEdit(edit: PendingEdit, tabIndex: number): RecoveredEdit {
     return recovered
   }
   recovered.pkValues = edit.pkValues
-  if (edit.originalRow) recovered.originalRow = [...edit.originalRow]
-  if (edit.kind === 'delete') return recovered
+  if (edit.kind === 'delete') {
+    recovered.originalRow = [...edit.originalRow]
+    return recovered
+  }
+  if (edit.originalRow && !isRowWritten) {
+    recovered.originalRow = edit.originalRow.filter(
+      ({ value }) => value === null || value.length <= MAX_COMPARED_CHARS,
+    )
+  }
   recovered.column = edit.column
   recovered.oldValue = edit.oldValue
   recovered.newValue = edit.newValue

@@ -12,9 +12,10 @@ test('every kind of edit comes back from the journal as it was staged', async ()
   ])
   try {
     edit(0, 'a', null)
+    edit(0, 'b', '5')
     store().deleteRow(1)
     await store().duplicateRow(2)
-    store().updatePendingInsert(edits()[2]!.id, 'id', '4')
+    store().updatePendingInsert(edits()[3]!.id, 'id', '4')
     const { useSession } = await import('../use-session')
     const { installRecoveryJournal, flushRecoveryJournal } = await import('./recovery-journal')
     let written: unknown
@@ -28,13 +29,14 @@ test('every kind of edit comes back from the journal as it was staged', async ()
     const journal = RecoveryJournal.parse(JSON.parse(String(written)))
     const { byTab } = restoreEdits(journal, store().tabs, store().connectionGen, 100)
     const restored = byTab.get(tab().id)!
-    expect(restored).toEqual(edits().map((staged) => ({ ...staged, id: expect.any(String) })))
+    const fromEarlierRun = { id: expect.any(String), reading: undefined }
+    expect(restored).toEqual(edits().map((staged) => ({ ...staged, ...fromEarlierRun })))
 
     useSession.setState({ pendingEditsByTab: byTab })
     expect(await commit()).toBeUndefined()
     const rows = `SELECT concat_ws(' ', id, a, b, typeof(b)) FROM t ORDER BY id`
     expect(await server.elsewhere(rows)).toEqual([
-      '1 1 integer',
+      '1 5 integer',
       '3 three 3 integer',
       '4 three 3 integer',
     ])

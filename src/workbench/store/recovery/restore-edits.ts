@@ -2,7 +2,14 @@
 // again is replaced by one for the edited table, so that no edit is lost with it.
 
 import type { RecoveredEdit, RecoveryJournal } from '../../../shared/recovery/recovery-journal'
-import type { ColumnValue, PendingEdit } from '../edits/pending-edit'
+import {
+  isNewRow,
+  rowIdOf,
+  type ChangedCell,
+  type ColumnValue,
+  type ExistingRowEdit,
+  type PendingEdit,
+} from '../edits/pending-edit'
 import { rowKeyOf } from '../edits/row-key-of'
 import { isValidPersistedTab } from '../tabs/persisted-tab-strip'
 import { createTableTab, freshId, type WorkbenchTab } from '../tabs/workbench-tab'
@@ -31,10 +38,20 @@ export function restoreEdits(
     return tab.id
   }
 
+  /** Only the first edit of a row was written with the row as it was loaded. */
+  const loadedRows = new Map<string, ChangedCell['originalRow']>()
+  function withLoadedRow(edit: ExistingRowEdit): ExistingRowEdit {
+    const place = JSON.stringify([edit.tabId, rowIdOf(edit)])
+    const originalRow = edit.originalRow ?? loadedRows.get(place)
+    loadedRows.set(place, originalRow)
+    return originalRow ? { ...edit, originalRow } : edit
+  }
+
   for (const edit of edits) {
     const tabId = tabIds.get(edit.tabIndex) ?? newTabFor(edit)
     const restored = byTab.get(tabId) ?? []
-    restored.push(fromRecoveredEdit(edit, tabId, connectionGen))
+    const staged = fromRecoveredEdit(edit, tabId, connectionGen)
+    restored.push(isNewRow(staged) ? staged : withLoadedRow(staged))
     byTab.set(tabId, restored)
   }
   return { byTab, newTabs: [...newTabs.values()] }

@@ -4,8 +4,7 @@
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { QueryResult } from '../../../shared/results/query-result'
-import { editsOf, withTabEdits } from '../edits/edits-by-tab'
-import { editsOnNewestRows, readAwaitedRows } from '../edits/edits-on-newest-rows'
+import { noteRead } from '../edits/reading'
 import { pkValuesFromRow, rowKeyOf } from '../edits/row-key-of'
 import { ipc } from '../../base/ipc'
 import { binaryColumns } from './binary-columns'
@@ -86,13 +85,9 @@ export async function runTableDataQuery(
     )
     if (!isNewest()) return
     const { result, page, pageSize } = fittingPage(shown, answer)
+    noteRead(result.rows, get().connectionGen)
     const tab = findTableTab(get, tabId) ?? asked
     const pkNames = tablePkNames(get().schema, tab.tableSchema, tab.tableName)
-    const staged = editsOf(get().pendingEditsByTab, tabId)
-    const edits = editsOnNewestRows(staged, result, pkNames)
-    if (edits !== staged) {
-      set({ pendingEditsByTab: withTabEdits(get().pendingEditsByTab, tabId, edits) })
-    }
     patchTabById(set, tabId, {
       page,
       pageSize,
@@ -105,7 +100,6 @@ export async function runTableDataQuery(
       acceptedView: view,
       isViewRefused: false,
     })
-    void readAwaitedRows(set, get, tabId)
   } catch (error) {
     if (!isNewest()) return
     const { queryLifecycle = IDLE_LIFECYCLE } = findTableTab(get, tabId) ?? {}

@@ -32,6 +32,7 @@ type WriteValue = (column: string, value: unknown) => string
 
 interface RowRef extends TableRef {
   readonly pkValues: ColumnValues
+  readonly numbered?: string | undefined // on MySQL, the part of the key that the last INSERT has counted up
 }
 
 interface GuardedRowRef extends RowRef {
@@ -78,6 +79,22 @@ export function buildRowLookupSql(
   })
 }
 
+/** Selects several rows by their keys. Each begins with its place in the list. */
+export function buildRowsLookupSql(
+  table: TableRef & { readonly select: readonly string[] },
+  rows: readonly { readonly place: number; readonly pkValues: ColumnValues }[],
+): BuiltSql {
+  return build(table, (target, write, dialect) => {
+    const found = rows.map(({ place, pkValues }) => {
+      const row = { ...table, pkValues }
+      return { place, where: `(${rowConditions(row, 'look up', write, dialect)})` }
+    })
+    const places = found.map(({ place, where }) => `WHEN ${where} THEN ${place}`).join(' ')
+    const where = found.map(({ where }) => where).join(' OR ')
+    return `SELECT CASE ${places} END, ${table.select.join(', ')} FROM ${target} WHERE ${where}`
+  })
+}
+
 function build(
   { dialect = POSTGRES_DIALECT, schema, table, binaryColumns, copied }: TableRef,
   compose: (target: string, write: WriteValue, dialect: SqlDialect) => string,
@@ -113,8 +130,12 @@ function numberLiteral(engine: string, value: unknown): string | undefined {
   return isInteger || isDecimal ? value : undefined
 }
 
-function whereRow(
-  { pkValues, guards = [], operatorSchemas }: GuardedRowRef,
+function whereRow(...row: Parameters<typeof rowConditions>): string {
+  return `WHERE ${rowConditions(...row)}`
+}
+
+function rowConditions(
+  { pkValues, numbered, guards = [], operatorSchemas }: GuardedRowRef,
   verb: string,
   write: WriteValue,
   dialect: SqlDialect,
@@ -126,6 +147,7 @@ function whereRow(
     const equals = dialect.operator('=', operatorSchemas?.get(column))
     return `${isText ? dialect.textCast(name) : name} ${equals} ${write(column, value)}`
   })
+  if (numbered !== undefined) conditions.push(`${dialect.quoteIdent(numbered)} = LAST_INSERT_ID()`)
   if (conditions.length === 0) {
     throw new Error(`cannot ${verb} a row without primary-key columns`)
   }
@@ -135,5 +157,5 @@ function whereRow(
     const condition = guardPredicate(dialect, { ...guard, operatorSchema }, writeValue)
     if (condition !== undefined) conditions.push(condition)
   }
-  return `WHERE ${conditions.join(' AND ')}`
+  return conditions.join(' AND ')
 }

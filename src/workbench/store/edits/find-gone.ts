@@ -1,28 +1,37 @@
-// Which staged edits use a column that somebody has dropped meanwhile? The server refuses the whole commit for one of
+// Which staged edits use a table or a column that somebody has dropped meanwhile? The server refuses the whole commit for one of
 // them, and the grid does not show them any more once it has read the rows again.
 
 import type { SessionGet } from '../session'
 import { findTable, tableColumns } from '../tables/table-key'
-import type { PendingEdit, PendingEditsError } from './pending-edit'
+import type { EditBatch } from './build-edit-batch'
+import { isNewRow, type PendingEdit, type PendingEditsError } from './pending-edit'
 
-type GoneColumns = Pick<PendingEditsError, 'message' | 'editIds' | 'goneColumns'>
+type Gone = Pick<PendingEditsError, 'message' | 'editIds' | 'goneColumns'>
 
 /** Reads the structure of the table again, so it is for a commit that has failed. */
-export async function findGoneColumns(
+export async function findGone(
   get: SessionGet,
   edits: readonly PendingEdit[],
-): Promise<GoneColumns | undefined> {
+  { wholeRows }: Pick<EditBatch, 'wholeRows'>,
+): Promise<Gone | undefined> {
   const [first] = edits // all are of one table
   if (!first) return undefined
   const { schema, table } = first
   await get().refreshSchema([table])
   const left = new Set(tableColumns(get().schema, schema, table).map(({ name }) => name))
-  if (left.size === 0) return undefined // the table itself is gone, or may not be read
+  if (!findTable(get().schema, schema, table) && get().schemaError === null) {
+    const name = `${schema}.${table}`
+    const message = `${name} was dropped or renamed. Your changes are kept, and can be committed once it is there again.`
+    return { message, editIds: [] }
+  }
+  if (left.size === 0) return undefined // its columns may not be read
   left.add(findTable(get().schema, schema, table)?.implicitRowid ?? '')
 
   const isGone = (column: string) => !left.has(column)
   const writing = edits.filter((edit) => writtenColumns(edit).some(isGone))
-  const compared = edits.flatMap((edit) => (edit.kind === 'delete' ? edit.originalRow : []))
+  const compared = edits.flatMap((edit) =>
+    isNewRow(edit) || !wholeRows.has(edit.id) ? [] : (edit.originalRow ?? []),
+  )
   const gone = [...writing.flatMap(writtenColumns), ...compared.map(({ column }) => column)]
   const names = [...new Set(gone.filter(isGone))]
   if (names.length === 0) return undefined

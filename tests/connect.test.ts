@@ -8,6 +8,7 @@ import type { KetrelApi } from '../src/shared/bridge/ketrel-api'
 import { startApplication, type RunningApplication } from './support/application'
 import { createMariaDbDatabase } from './support/mariadb'
 import { startPasswordSshServer } from './support/password-ssh-server'
+import { startRelay } from './support/relay'
 import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
 
 declare const ketrel: KetrelApi
@@ -69,6 +70,20 @@ test('with the keyboard alone, after a wrong password', async () => {
   await app.page.getByRole('button', { name: 'Start over' }).click()
   await keyboard.type('10.0.0.1')
   await expect.poll(host).toBe('10.0.0.1')
+})
+
+test('a test that fails while one types elsewhere leaves the password alone', async () => {
+  const { page } = app
+  const relay = await startRelay(servers.postgres18, 0, { delayMs: 150 })
+  await page.getByLabel('Port').fill(String(relay.port))
+  await page.getByLabel('Password').fill('wrong')
+  await page.getByRole('button', { name: 'Test connection' }).click()
+  await page.getByLabel('Name', { exact: true }).click()
+  await page.getByRole('heading', { name: 'The password was rejected' }).waitFor()
+  await page.keyboard.type('Shop')
+  expect(await page.getByLabel('Name', { exact: true }).inputValue()).toBe('Shop')
+  expect(await page.getByLabel('Password').inputValue()).toBe('wrong')
+  relay.stop()
 })
 
 test('with a pasted URL, through an SSH server that has to be confirmed', async () => {

@@ -1,9 +1,10 @@
 // A change is tried, looked at and decided, while a second client watches.
 
+import pg from 'pg'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
 import { connectInWindow } from './support/connect-in-window'
-import { createPostgresDatabase, runOnPostgres } from './support/servers'
+import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
 
 const FILLERS = Array.from({ length: 60 }, (_, n) => `filler_${n}`)
 
@@ -98,6 +99,24 @@ test('a change is seen before it is saved, and saved only when the user says so'
   expect(await prices()).toEqual([150, 30, 40])
   await button('Close').click()
   await review().waitFor({ state: 'detached' })
+})
+
+test('a review that comes while one types leaves the keys to the editor', async () => {
+  const { page } = app
+  const before = await prices()
+  const other = new pg.Client({ ...servers.postgres18, database })
+  await other.connect()
+  await other.query('BEGIN; LOCK TABLE products')
+  await tryOut('UPDATE products SET price = 0 WHERE id > 0')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.type(' -- for')
+  await other.end()
+  await button('Roll back').waitFor()
+  await page.keyboard.type('\nfree')
+  expect(await page.locator('.monaco-editor .view-lines').innerText()).toMatch(/--\sfor\sfree$/)
+  await button('Roll back').click()
+  await button('Close').click()
+  expect(await prices()).toEqual(before)
 })
 
 test('a script stops at its third statement, and the first two are kept', async () => {

@@ -44,6 +44,7 @@ import {
   connect,
   discardChanges,
   hasChanges,
+  mayLeadToField,
   reportFailure,
   saveConnection,
   showProblemsOf,
@@ -264,10 +265,10 @@ function serverProblem({
   return [[id, { message: `${diagnosis.title}.`, ...(fix && { fix }) }]]
 }
 
-/** Focuses the field that made a test fail, unless the user is already changing the form. */
+/** Focuses the field that made a test fail, unless the user has gone on meanwhile. */
 function useFocusOnFailure({ report, form }: Editor): void {
   const focusField = useEffectEvent(() => {
-    if (report?.form !== form || !report.diagnosis) return
+    if (report?.form !== form || !report.diagnosis || !mayLeadToField()) return
     focusElement(diagnosedElementId(report.diagnosis, form))
   })
   useEffect(() => focusField(), [report])

@@ -1,6 +1,7 @@
 // Leads the user to a field of the connection form.
 
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
+import { watchHand } from '../base/hand-rests'
 import { fieldElementId, type DiagnosisField } from './field-element-id'
 
 const SCREEN_IS_SHOWN_MS = 250
@@ -21,8 +22,9 @@ export function focusFieldOnceShown(
   const id = fieldElementId(field, engine)
   if (id === undefined) return
   const deadline = Date.now() + PATIENCE_MS
+  const handRests = watchHand()
   const look = () => {
-    if (document.activeElement?.matches('form input')) return // the user may be typing there by now
+    if (!handRests()) return
     if (document.getElementById(id)) focusElement(id)
     else if (Date.now() < deadline) setTimeout(look, SCREEN_IS_SHOWN_MS)
   }

@@ -10,6 +10,7 @@ import { ipc } from '../base/ipc'
 import { bridgePlatform } from '../base/page-platform'
 import { ConfirmDialog } from '../ui/confirm-dialog'
 import { Notice } from '../ui/notice'
+import { noteAnswer } from './use-connection-editor'
 
 interface Question {
   readonly prompt: SshHostKeyPrompt
@@ -48,6 +49,7 @@ function HostKeyQuestion({ prompt, endsAt, onEnd }: Question & { onEnd: () => vo
   const changed = prompt.kind === 'changed'
 
   function answer(accept: boolean) {
+    noteAnswer()
     ipc.conn.respondHostKey(requestId, accept).catch((error) => {
       console.error('[ketrel] respondHostKey failed', error)
     })

@@ -8,6 +8,7 @@ import { connectionLabel } from '../store/presentation/connection-label'
 import type { ConnectionTestOutcome } from '../store/connection-slice'
 import { create } from 'zustand'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { watchHand } from '../base/hand-rests'
 import { ipc } from '../base/ipc'
 import { errorText } from '../../shared/errors/error-text'
 import type { Session } from '../store/session'
@@ -53,10 +54,13 @@ useConnectionEditor.subscribe((editor) => {
 })
 const setAside = new Map<string, ConnectionForm>() // forms with unsaved changes that the user has left
 let newestRun = 0
+let handRests = watchHand() // since the last test, save or connect began, or the form was opened
 let triedBeforeSave: Session['tried'] = null // a connect from before the last save, whose failure no longer counts
 
 // Connects may also come from the list beside the form, or have waited for staged edits.
 useSession.subscribe(({ connectionState }, before) => {
+  const isStart = connectionState === 'connecting' && before.connectionState !== 'connecting'
+  if (isStart && getState().activity === 'idle') handRests = watchHand()
   if (before.connectionState === 'connecting' && connectionState === 'error') reportFailedConnect()
 })
 
@@ -66,6 +70,7 @@ export function openEditor(config: ConnectionConfig | null): void {
   newestRun++
   const opened = config ? openedConnection(config) : newConnection()
   const kept = opened.isPrefilled ? undefined : setAside.get(keyOf(opened))
+  handRests = watchHand()
   setState({ ...opened, ...(kept && { form: kept }), ...idle })
   reportFailedConnect()
 }
@@ -79,6 +84,16 @@ export function changeForm(change: (form: ConnectionForm) => ConnectionForm): vo
   const form = change(before)
   const stays = report && isOfTest(report) && report.form.engine === form.engine
   setState({ form, report: stays ? report : null })
+}
+
+/** Whether a report may still lead to the field at fault. Otherwise the user is typing elsewhere by now. */
+export function mayLeadToField(): boolean {
+  return handRests()
+}
+
+/** To be called when the user has answered a question of the server, and waits for the report again. */
+export function noteAnswer(): void {
+  handRests = watchHand()
 }
 
 /** Whether the report is about a test, and not about a failed save or choice of a file. */
@@ -168,6 +183,7 @@ async function run(activity: ConnectionEditor['activity'], step: Step): Promise<
   const stored = storedSecrets(form, saved, useSession.getState().settings)
   if (formProblems(form, stored).size > 0) return
 
+  handRests = watchHand()
   const number = ++newestRun
   const isOver = () => number !== newestRun
   setState({ activity, report: null })

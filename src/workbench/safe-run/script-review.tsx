@@ -145,7 +145,7 @@ function Decisions({ run, report }: ReviewProps) {
         <CancelCommitButton tabId={run.tabId} />
       ) : (
         <DecisionButton
-          autoFocus={isInFront}
+          autoFocus={isInFront && run.takesFocus}
           isBusy={isBusy}
           onClick={() => void session.rollbackSafeRun()}
         >

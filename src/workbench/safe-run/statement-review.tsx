@@ -145,7 +145,7 @@ function Footer({
               <CancelCommitButton tabId={run.tabId} />
             ) : (
               <DecisionButton
-                autoFocus={isInFront}
+                autoFocus={isInFront && run.takesFocus}
                 isBusy={isBusy}
                 onClick={() => void rollbackSafeRun()}
               >

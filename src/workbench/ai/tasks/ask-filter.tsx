@@ -1,6 +1,7 @@
 import { Sparkles } from 'lucide-react'
 import { useState, type SubmitEvent } from 'react'
 import { isAiSchemaAllowed } from '../../../shared/ai/ai-sharing'
+import { watchHand } from '../../base/hand-rests'
 import { aiConfigured } from '../../store/ai/ai-configured'
 import { providerLine } from '../../store/ai/describe-ai-sends'
 import { askForView, type ViewSuggestion } from '../../store/ai/tasks/ask-for-view'
@@ -74,14 +75,14 @@ function Ask({ tab, request, onRequest, onDone }: AskProps) {
   )
   const provider = useSession((session) => providerLine(session.settings))
   const { run, start } = useAiRun<ViewSuggestion>()
-  const [asked, setAsked] = useState('')
+  const [handRests, setHandRests] = useState(() => watchHand()) // since asking
   const { state } = run
   const canAsk = request.trim() !== '' && state !== 'loading'
 
   function ask(event: SubmitEvent) {
     event.preventDefault()
     if (!canAsk) return
-    setAsked(request)
+    setHandRests(() => watchHand())
     void start((signal) => askForView(request, tab, signal))
   }
 
@@ -107,7 +108,7 @@ function Ask({ tab, request, onRequest, onDone }: AskProps) {
         <SuggestedView
           tabId={tab.id}
           suggestion={run.result}
-          takesFocus={asked === request} // else the user is writing the next wish
+          takesFocus={handRests()} // else the user may be writing the next wish
           onDone={onDone}
         />
       )}

@@ -1,6 +1,7 @@
 import { Check, FilePlus, Undo2 } from 'lucide-react'
 import { useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
+import { watchHand } from '../../base/hand-rests'
 import { putSqlInTab } from '../../store/ai/put-sql-in-tab'
 import type { ViewSuggestion } from '../../store/ai/tasks/ask-for-view'
 import { describeTableView } from '../../store/ai/views/describe-table-view'
@@ -71,8 +72,14 @@ export function SuggestedView({ tabId, suggestion, takesFocus, onDone }: Suggest
 }
 
 type Phase =
-  | { readonly is: 'idle' | 'applying' | 'undone' }
-  | { readonly is: 'applied'; readonly before: TableViewSnapshot; readonly problem: string | null }
+  | { readonly is: 'idle' | 'applying' }
+  | {
+      readonly is: 'applied'
+      readonly before: TableViewSnapshot
+      readonly problem: string | null
+      readonly takesFocus: boolean
+    }
+  | { readonly is: 'undone'; readonly takesFocus: boolean }
   | { readonly is: 'failed'; readonly message: string }
 
 function Decision({
@@ -92,19 +99,21 @@ function Decision({
   async function apply() {
     if (phase.is === 'applying') return
     setPhase({ is: 'applying' })
+    const handRests = watchHand()
     try {
       const before = await applyTableView(set, get, tabId, view)
       // The server may refuse a filter, and the old rows are still shown.
       const problem = get().tabs.find(({ id }) => id === tabId)?.queryError ?? null
-      setPhase({ is: 'applied', before, problem })
+      setPhase({ is: 'applied', before, problem, takesFocus: handRests() })
     } catch (error) {
       setPhase({ is: 'failed', message: errorText(error) })
     }
   }
 
   async function undo(before: TableViewSnapshot) {
+    const handRests = watchHand()
     await restoreTableView(set, get, tabId, before)
-    setPhase({ is: 'undone' })
+    setPhase({ is: 'undone', takesFocus: handRests() })
   }
 
   switch (phase.is) {
@@ -139,7 +148,7 @@ function Decision({
               type="button"
               size="sm"
               variant="ghost"
-              autoFocus
+              autoFocus={phase.takesFocus}
               aria-label="Undo this view change"
               onClick={() => void undo(phase.before)}
             >
@@ -150,7 +159,12 @@ function Decision({
       )
     case 'undone':
       return (
-        <p ref={takeFocus} tabIndex={-1} role="status" className="outline-none">
+        <p
+          ref={phase.takesFocus ? takeFocus : null}
+          tabIndex={-1}
+          role="status"
+          className="outline-none"
+        >
           Undone. The previous view is back.
         </p>
       )

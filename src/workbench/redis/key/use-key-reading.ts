@@ -3,6 +3,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
 import type { RedisKeyValue } from '../../../shared/redis/records'
+import { watchHand } from '../../base/hand-rests'
 import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
 import { pageItems } from './key-model'
@@ -47,12 +48,13 @@ export function useKeyReading(keyName: string, db: number, query: KeyQuery): Key
 
   async function load(): Promise<void> {
     const load = ++newest.current
+    const handRests = watchHand()
     patch({ isLoading: true, error: null })
     try {
       const data = await ipc.redis.getKey(keyName, options)
       if (load !== newest.current) return
       const { type = 'none' } = reading.data ?? {}
-      if (data.type === 'none' && type !== 'none') {
+      if (data.type === 'none' && type !== 'none' && handRests()) {
         useSession.getState().redisKeysRemoved([keyName], db) // which closes this tab as well
       }
       const { nextCursor = null } = data

@@ -17,13 +17,15 @@ export interface FieldEditorProps {
   name: string
   type: CellType
   initial: string | null
+  takesFocus: boolean
   /** Throws an error with the reason when the value cannot be staged. */
   onSave: (value: string | null) => void
   onDone: (hadFocus: boolean) => void
 }
 
 /** Changes one field of the row in its place. */
-export function FieldEditor({ name, type, initial, onSave, onDone }: FieldEditorProps) {
+export function FieldEditor(props: FieldEditorProps) {
+  const { name, type, initial, takesFocus, onSave, onDone } = props
   const isJson = type.kind === 'json'
   const [unchanged] = useState(() => (isJson && prettyJson(initial ?? '')) || (initial ?? ''))
   const [text, setText] = useState(unchanged)
@@ -107,7 +109,7 @@ export function FieldEditor({ name, type, initial, onSave, onDone }: FieldEditor
         </div>
       ) : (
         <ValueArea
-          autoFocus
+          autoFocus={takesFocus}
           aria-label={`${name} value`}
           aria-invalid={error !== undefined || fault !== undefined}
           rows={isJson || text.includes('\n') || text.length > LONGEST_LINE ? 6 : 2}

@@ -2,6 +2,7 @@ import { Eye, Pencil } from 'lucide-react'
 import { useState } from 'react'
 import { prettyJson } from '../../../shared/json-text'
 import { isJsonDocument } from '../../../shared/results/is-json-document'
+import { watchHand } from '../../base/hand-rests'
 import { formatCell } from '../../grid/cell-display'
 import { copyValue } from '../../grid/copied-cells'
 import { CopyButton } from '../../ui/copy-button'
@@ -22,7 +23,7 @@ type EditorState =
   | { state: 'closed'; hadFocus?: boolean }
   | { state: 'reading' } // loads the exact text that the user will change
   | { state: 'failed'; message: string }
-  | { state: 'open'; initial: string | null }
+  | { state: 'open'; initial: string | null; takesFocus: boolean }
 
 export interface FieldRowProps {
   row: DetailsRow
@@ -45,8 +46,10 @@ export function FieldRow({ row, col, isSelected, masking, editing }: FieldRowPro
   async function edit() {
     if (!editing) return
     setEditor({ state: 'reading' })
+    const handRests = watchHand()
     try {
-      setEditor({ state: 'open', initial: (await editing.read(col)) ?? null })
+      const initial = (await editing.read(col)) ?? null
+      setEditor({ state: 'open', initial, takesFocus: handRests() })
     } catch (error) {
       setEditor({ state: 'failed', message: errorText(error) })
     }
@@ -111,6 +114,7 @@ export function FieldRow({ row, col, isSelected, masking, editing }: FieldRowPro
           name={name}
           type={type}
           initial={editor.initial}
+          takesFocus={editor.takesFocus}
           onSave={(value) => editing?.stage(col, value)}
           onDone={(hadFocus) => setEditor({ state: 'closed', hadFocus })}
         />

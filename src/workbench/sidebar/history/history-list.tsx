@@ -1,6 +1,7 @@
 import { Bookmark, CircleAlert, Copy, Ellipsis, FilePlus, RotateCw, Trash2 } from 'lucide-react'
 import { useMemo, useState, type MouseEvent } from 'react'
 import type { HistoryEntry } from '../../../shared/history/query-history'
+import { watchHand } from '../../base/hand-rests'
 import { NamingRow } from '../saved/naming-row'
 import { SidebarContextMenu, type SidebarMenu } from '../sidebar-context-menu'
 import { useStatusNote } from '../tree/use-status-note'
@@ -69,8 +70,10 @@ export function HistoryList() {
   }
 
   async function open(entry: HistoryEntry) {
+    const handRests = watchHand()
     try {
-      useSession.getState().openSqlInNewTab(await wholeStatement(entry))
+      const sql = await wholeStatement(entry)
+      useSession.getState().openSqlInNewTab(sql, { behind: !handRests() })
     } catch (cause) {
       tell({ text: errorText(cause), error: true })
     }
@@ -101,7 +104,7 @@ export function HistoryList() {
     } catch (cause) {
       tell({ text: errorText(cause), error: true })
     }
-    setNaming(null)
+    setNaming((now) => (now?.entry === entry ? null : now)) // by now, another one may be given a name
   }
 
   return (

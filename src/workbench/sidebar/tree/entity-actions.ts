@@ -3,6 +3,7 @@
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { counted } from '../../../shared/plural'
 import type { SchemaTable } from '../../../shared/schema/schema-info'
+import { watchHand } from '../../base/hand-rests'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
 import type { CascadeStart } from '../../editor/migrations/read-cascade'
@@ -49,11 +50,12 @@ export function createEntityActions({ tell, confirm }: TreeFeedback) {
       cascadesFrom: CascadeStart,
     ): void {
       const { activeConfig } = session()
+      const handRests = watchHand()
       attempt(async () => {
         const build = await loading
-        if (session().activeConfig === activeConfig) {
-          confirm({ verb: 'Drop', target, build, cascadesFrom: [cascadesFrom] })
-        }
+        if (session().activeConfig !== activeConfig) return undefined
+        if (!handRests()) return `To drop ${target}, choose “Drop…” again`
+        confirm({ verb: 'Drop', target, build, cascadesFrom: [cascadesFrom] })
         return undefined
       })
     },
@@ -76,13 +78,15 @@ export function createEntityActions({ tell, confirm }: TreeFeedback) {
 
     openDefinition(row: ObjectRow): void {
       const { activeConfig } = session()
+      const handRests = watchHand()
       attempt(async () => {
         const definition = await loadDefinition(row)
         // The user may have switched to another connection meanwhile.
-        if (session().activeConfig === activeConfig) {
-          openScript(`${rowName(row)}.sql`, definition)
-        }
-        return undefined
+        if (session().activeConfig !== activeConfig) return undefined
+        const title = `${rowName(row)}.sql`
+        const behind = !handRests()
+        openScript(title, definition, { behind })
+        return behind ? `Opened ${title}` : undefined
       })
     },
 
@@ -144,6 +148,6 @@ export async function loadColumns({ schema, name }: SchemaTable) {
 }
 
 /** Opens a generated script. Nothing is lost with its tab, so closing that asks nothing. */
-function openScript(title: string, sql: string): void {
-  useSession.getState().openSqlInNewTab(sql, { title, clean: true })
+function openScript(title: string, sql: string, { behind = false } = {}): void {
+  useSession.getState().openSqlInNewTab(sql, { title, clean: true, behind })
 }

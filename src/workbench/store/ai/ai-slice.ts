@@ -7,6 +7,7 @@ import { capHistoryImages, contentText, type AiChatRequest } from '../../../shar
 import { AI_MAX_IMAGES_PER_MESSAGE } from '../../../shared/ai/images'
 import { isSqlEngine } from '../../../shared/engines/engine-caps'
 import { errorText } from '../../../shared/errors/error-text'
+import { watchHand } from '../../base/hand-rests'
 import { ipc } from '../../base/ipc'
 import type { Session, SliceOf } from '../session'
 import { freshId } from '../tabs/workbench-tab'
@@ -52,6 +53,7 @@ const FAILED = 'The assistant stopped with an error.'
 export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
   const actions = createAgentActions(store)
   const held = new Map<string, AiEvent[]>() // proposals that wait for their turn, by request
+  let handRests = watchHand() // since the last question
   let unshownText = ''
   let showing: ReturnType<typeof setTimeout> | undefined
 
@@ -170,7 +172,7 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
         return
       case 'action':
         showText()
-        void actions.propose(event)
+        void actions.propose(event, handRests)
         return
       case 'done':
         return end(requestId, 'The chat ended.')
@@ -201,6 +203,7 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
       const images = attached.slice(0, AI_MAX_IMAGES_PER_MESSAGE)
       const before = get()
       if ((!content && images.length === 0) || before.aiPending) return false
+      handRests = watchHand()
       const requestId = freshId()
       const connectionId = before.activeConfig?.id ?? null
       begin(requestId, connectionId, [{ content, ...(images.length > 0 && { images }) }, {}])

@@ -14,6 +14,7 @@ import {
 } from '../../../shared/safe-run/safe-run-records'
 import type { SettingsShape } from '../../../shared/settings/settings-shape'
 import { planSafeRunScript } from '../../../shared/sql/plan-safe-run-script'
+import { watchHand } from '../../base/hand-rests'
 import { ipc } from '../../base/ipc'
 import { evaluateGate } from '../safe-mode/evaluate-gate'
 import { safeRunPending, type SafeRunState } from './safe-run-state'
@@ -118,6 +119,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     const { tabId, sql, connectionGen } = run
     const timeoutSec = safeRunTimeoutSec(get().settings)
     set({ safeRun: { ...run, phase: 'running' } })
+    const handRests = watchHand()
     const isWaiting = () => isCurrent(run) && get().safeRun?.phase === 'running'
     try {
       // The values of variables stand in the text already, and no record may hold the secret ones.
@@ -126,7 +128,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       const request = { sql, connectionGen, timeoutSec, explain: true, ...(secrets && { secrets }) }
       const report = await sendForTab(get, tabId, () => ipc.query.safeRun(request))
       if (isWaiting() && get().connectionGen === connectionGen) {
-        patchRun(run, { phase: 'review', report })
+        patchRun(run, { phase: 'review', report, takesFocus: handRests() })
       } else {
         rollBackUnseen(report)
         if (isWaiting()) patchRun(run, endOfLostRun(run))
@@ -145,6 +147,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     const { run, report } = review
     const { runId, nested } = report
     patchRun(run, { phase: 'finishing', finishing: action, notice: null })
+    const handRests = watchHand()
     try {
       const request = { runId, action }
       const send = () => ipc.query.safeRunFinish(request)
@@ -158,7 +161,8 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
         publish(run.tabId, report)
       }
     } catch (error) {
-      patchFinishing(run, stillOpen(error) ?? failedCommit(error, nested))
+      const patch = stillOpen(error) ?? failedCommit(error, nested)
+      patchFinishing(run, { ...patch, takesFocus: handRests() })
     }
   }
 
@@ -314,6 +318,7 @@ function newRun(token: number, tabId: string, sql: string, connectionGen: number
     outcomeUnknown: false,
     notice: null,
     finishing: null,
+    takesFocus: false,
     nudge: 0,
   }
 }

@@ -16,6 +16,7 @@ export interface SafeRunState {
   readonly finishing: 'commit' | 'commitPartial' | 'undo' | 'rollback' | null
   readonly connectionGen: number
   readonly token: number // tells this run from earlier ones in late answers
+  readonly takesFocus: boolean // the user has pressed nothing since asking for what is shown now
   readonly nudge: number // counts the statements that were refused meanwhile
 }
 

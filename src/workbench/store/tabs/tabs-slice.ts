@@ -38,7 +38,7 @@ export interface TabsSlice {
   addTab(): void
   openSqlInNewTab(
     sql: string,
-    options?: { title?: string; clean?: boolean; fileName?: string },
+    options?: { title?: string; clean?: boolean; fileName?: string; behind?: boolean },
   ): string
   openErDiagram(scope: { schema?: string; tables?: readonly string[] }): void
   openPgListen(): void
@@ -70,7 +70,9 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
   const initialTab = createEmptyTab(DEFAULT_SETTINGS.defaultPageSize)
   const pageSize = () => get().settings.defaultPageSize
 
-  function appendSqlTab(tab: WorkbenchTab): void {
+  /** A text that comes late opens `behind`, or it would take the keys that were meant for the tab in front. */
+  function appendSqlTab(tab: WorkbenchTab, { behind = false } = {}): void {
+    if (behind) return set(({ tabs }) => ({ tabs: [...tabs, tab] }))
     set(({ tabs }) => ({ tabs: [...tabs, tab], activeTabId: tab.id, canvasMode: 'database' }))
     useWorkbench.getState().showEditor()
   }
@@ -118,14 +120,14 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
       appendSqlTab(createEmptyTab(pageSize(), nextSqlTabTitle(get().tabs)))
     },
 
-    openSqlInNewTab(sql, { title, clean, fileName } = {}) {
+    openSqlInNewTab(sql, { title, clean, fileName, behind } = {}) {
       const tab: WorkbenchTab = {
         ...createEmptyTab(pageSize(), title ?? nextSqlTabTitle(get().tabs)),
         sql,
         cleanSql: clean ? sql : '',
         ...(fileName && { fileName }),
       }
-      appendSqlTab(tab)
+      appendSqlTab(tab, { behind })
       return tab.id
     },
 

@@ -9,6 +9,7 @@ import type {
   WorkspaceQuery,
   WorkspaceWriteResult,
 } from '../../../shared/workspace/workspace-files'
+import { watchHand } from '../../base/hand-rests'
 import { ipc } from '../../base/ipc'
 import { patchTabById } from '../tabs/patch-tab'
 import type { WorkbenchTab } from '../tabs/workbench-tab'
@@ -33,6 +34,7 @@ export async function openWorkspaceQuery(path: string): Promise<void> {
     return
   }
   const place = placeOfTabs()
+  const handRests = watchHand()
   let query: WorkspaceQuery | null
   try {
     query = await ipc.workspace.readQuery(path)
@@ -46,7 +48,8 @@ export async function openWorkspaceQuery(path: string): Promise<void> {
     return
   }
   const { name, sql, rev, variables } = query
-  const tabId = useSession.getState().openSqlInNewTab(sql, { title: name, clean: true })
+  const options = { title: name, clean: true, behind: !handRests() }
+  const tabId = useSession.getState().openSqlInNewTab(sql, options)
   if (Object.keys(variables).length > 0) {
     patchTabById(useSession.setState, tabId, { queryVars: variables })
   }

@@ -14,6 +14,12 @@ import type {
 } from '../../../../shared/safe-run/safe-run-records'
 import { openRows } from '../../../../shared/results/open-rows'
 
+const hand = vi.hoisted(() => ({ rests: true }))
+vi.mock('../../../base/hand-rests', async (original) => ({
+  ...(await original<object>()),
+  watchHand: () => () => hand.rests,
+}))
+
 let worker: TestWorker
 let database: string
 const onServer = (sql: string) => runOnPostgres('postgres18', database, sql)
@@ -74,7 +80,7 @@ async function openChat() {
     return () => store().aiActions.get(id)!
   }
   const tab = () => store().tabs.find(({ id }) => id === store().activeTabId)!
-  return { store, bridge, results, propose, tab }
+  return { session, store, bridge, results, propose, tab }
 }
 
 test('a read runs beside the session, and its rows go back with the outcome', async () => {
@@ -188,6 +194,17 @@ test('a view of a table is applied, undone, and never lands on a namesake', asyn
   expect(made().status).toBe('pending')
   const misspelt = await propose('show_table', { schema: 'public', table: 'ordrs' })
   expect(misspelt().note).toBe('Table public.ordrs does not exist. Close names: orders.')
+})
+
+test('a view that may be applied at once waits if the user has gone on typing', async () => {
+  const { session, propose } = await openChat()
+  session.setState(({ settings }) => ({ settings: { ...settings, aiAutoApplyViews: true } }))
+  hand.rests = false
+  const late = await propose('show_table', { schema: 'public', table: 'orders' })
+  hand.rests = true
+  const card = await propose('show_table', { schema: 'public', table: 'orders' })
+  await vi.waitUntil(() => card().status === 'applied')
+  expect(late().status).toBe('pending')
 })
 
 test('a note that was refused waits for a better text', async () => {

@@ -15,7 +15,8 @@ import { proposeCard, type ActionEvent } from './propose-card'
 const MAX_REASON_CHARS = 300
 
 export interface AgentActions {
-  propose(event: ActionEvent): Promise<void>
+  /** Shows a card. A view is applied at once if the settings say so and the user has pressed nothing since asking. */
+  propose(event: ActionEvent, handRests: () => boolean): Promise<void>
   approve(cardId: string): Promise<void>
   reject(cardId: string, reason?: string): void
   editMemory(cardId: string, text: string): void
@@ -55,10 +56,10 @@ export function createAgentActions(store: SessionStore): AgentActions {
   return {
     approve,
 
-    async propose(event) {
+    async propose(event, handRests) {
       const card = await proposeCard(store, desk, event)
       const appliesViews = store.getState().settings.aiAutoApplyViews
-      if (card?.name === 'show_table' && appliesViews) await approve(card.id)
+      if (card?.name === 'show_table' && appliesViews && handRests()) await approve(card.id)
     },
 
     reject(id, reason = '') {

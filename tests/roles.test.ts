@@ -172,6 +172,28 @@ test('rights staged under one filter are revoked under another', async () => {
   await tableFilter().fill('')
 })
 
+test('what is typed for the next role while one is applied stays with the next', async () => {
+  const { page } = app
+  const other = new pg.Client({ ...servers.postgres18, database })
+  await other.connect()
+  await other.query('BEGIN; GRANT DELETE ON bills TO PUBLIC') // the next GRANT waits for it
+  await right('UPDATE', 'bills').click()
+  await button('Apply').click()
+  await button('Applying…').waitFor()
+  await inList(TEAM).click()
+  await tab('Role').click()
+  await editor().getByLabel('Password').click()
+  await page.keyboard.type('for the')
+  await other.end()
+  await page.getByText('Applied 1 statement.').waitFor()
+  await page.keyboard.type(' team')
+  expect(await editor().getByLabel('Name').inputValue()).toBe(TEAM)
+  expect(await editor().getByLabel('Password').inputValue()).toBe('for the team')
+  await inList(ROLE).click()
+  await page.getByRole('button', { name: 'Discard' }).click()
+  await tab('Table privileges').click()
+})
+
 test('when it is cancelled or the worker dies on the way, the user reads how much was applied', async () => {
   const { page } = app
   const other = new pg.Client({ ...servers.postgres18, database })

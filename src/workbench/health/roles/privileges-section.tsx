@@ -90,7 +90,7 @@ export function PrivilegesSection({ editor }: { editor: RolesEditor }) {
 
 /** Only the rows in sight are in the page: there may be ten thousand boxes. */
 function PrivilegesTable({ editor }: { editor: RolesEditor }) {
-  const { work, isReadOnly, isApplying, togglePrivilege } = editor
+  const { work, isLocked, togglePrivilege } = editor
   const { relations, staged } = work
   const area = useRef<HTMLDivElement>(null)
   const rows = useRowWindow(area, relations.length, { rowHeightPx: ROW_PX, headerPx: ROW_PX })
@@ -137,7 +137,7 @@ function PrivilegesTable({ editor }: { editor: RolesEditor }) {
                         className="mx-auto block"
                         aria-label={`${privilege} on ${name}`}
                         checked={changes?.get(privilege) ?? relation.privileges.includes(privilege)}
-                        disabled={isReadOnly || isApplying || work.isDropping}
+                        disabled={isLocked}
                         onCheckedChange={(isOn) =>
                           togglePrivilege(relation, privilege, isOn === true)
                         }

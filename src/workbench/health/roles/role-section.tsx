@@ -18,11 +18,10 @@ const ATTR_LABELS: readonly [flag: RoleFlag, label: string][] = [
 
 /** Name, password, attributes and memberships of the role that is being edited. */
 export function RoleSection({ editor }: { editor: RolesEditor }) {
-  const { work, view, role, roles, isReadOnly, isApplying, edit } = editor
+  const { work, view, role, roles, isLocked, edit } = editor
   const { draft } = work
   if (!draft) return null
   const { attrs, memberOf } = draft
-  const isLocked = isReadOnly || isApplying || work.isDropping
   const setAttr = (change: Partial<RoleAttrs>) => edit({ attrs: { ...attrs, ...change } })
   const groups = roles.filter(
     ({ name }) =>

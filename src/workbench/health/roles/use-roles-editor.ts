@@ -1,6 +1,6 @@
 // The roles editor: everything is staged first, then shown as SQL, and only then run.
 
-import { useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
 import { lossOf } from '../../../shared/errors/loss'
 import { counted } from '../../../shared/plural'
@@ -37,6 +37,7 @@ import { scramVerifier } from './scram-verifier'
 export type RolesEditor = ReturnType<typeof useRolesEditor>
 
 interface Work {
+  readonly opening: number // counts what the user has opened, which tells one new role from the next
   readonly draft: RoleDraft | null
   readonly loadedName: string | null // null: a new role
   readonly isDropping: boolean
@@ -45,6 +46,7 @@ interface Work {
 }
 
 const NOTHING: Work = {
+  opening: 0,
   draft: null,
   loadedName: null,
   isDropping: false,
@@ -87,13 +89,20 @@ interface Outcome {
 
 const openDatabase = () => databaseKey(useSession.getState().activeConfig)
 
+const isSameRole = (one: Work, other: Work) =>
+  one.opening === other.opening || (one.loadedName !== null && one.loadedName === other.loadedName)
+
 export function useRolesEditor() {
   const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
   const [roles, setRoles] = useState<readonly RoleRow[]>([])
   const [loadError, setLoadError] = useState<string | null>(null)
   const [work, setWork] = useState(NOTHING)
   const [view, setView] = useState(FIRST_VIEW)
-  const [isApplying, setApplying] = useState(false)
+  const shownWork = useRef(work)
+  useEffect(() => {
+    shownWork.current = work
+  })
+  const [applied, setApplied] = useState<Work | null>(null) // what is on its way to the server
   const [outcome, setOutcome] = useState<Outcome | null>(null)
   const newestLoad = useRef(0)
   const role = roles.find(({ name }) => name === work.loadedName)
@@ -104,6 +113,7 @@ export function useRolesEditor() {
     JSON.stringify(work.draft) !== JSON.stringify(NEW_ROLE)
   // Without a name for the role there are no statements, and rights may be staged all the same.
   const isChanged = statements.length > 0 || work.staged.size > 0 || isNamelessDraft
+  const isBeingApplied = applied !== null && isSameRole(applied, work)
 
   async function load(): Promise<readonly RoleRow[]> {
     const load = ++newestLoad.current
@@ -119,8 +129,8 @@ export function useRolesEditor() {
     }
   }
 
-  function show(draft: RoleDraft | null, loadedName: string | null = null): void {
-    setWork({ ...NOTHING, draft, loadedName })
+  function open(draft: RoleDraft | null, loadedName: string | null = null): void {
+    setWork(({ opening }) => ({ ...NOTHING, opening: opening + 1, draft, loadedName }))
   }
 
   const patch = (change: Partial<Work>) => setWork((work) => ({ ...work, ...change }))
@@ -129,6 +139,7 @@ export function useRolesEditor() {
     const { draft, loadedName, isDropping } = work
     if (statements.length === 0 || isReadOnly || !draft) return
     setOutcome(null)
+    const name = draft.name.trim()
     const count = statements.length
     const database = openDatabase()
     const connection = useSession.getState().activeConfig
@@ -142,23 +153,25 @@ export function useRolesEditor() {
       if (allowed.reason === 'refused') setOutcome({ failed: true, text: allowed.message })
       return
     }
-    /** Shows the outcome in the dialog, or as a notice if the dialog is closed or about to close. */
+    /** Whether the dialog still shows the role. The user may have gone on to another one. */
+    const isShown = () => isSameRole(shownWork.current, work)
+    /** Shows the outcome beside the role, or as a notice if that is no longer shown or about to go. */
     function tell(outcome: Outcome, isLeaving = false): void {
-      const isShown = openDatabase() === database && useWorkbench.getState().overlay === 'roles'
-      if (isShown && !isLeaving) return setOutcome(outcome)
+      const isOpen = openDatabase() === database && useWorkbench.getState().overlay === 'roles'
+      if (isOpen && isShown() && !isLeaving) return setOutcome(outcome)
       const { failed, text } = outcome
       useUpdateToasts.getState().push(
         {
           tone: failed ? 'warn' : 'info',
           actions: [],
           title: 'Roles and privileges',
-          detail: text,
+          detail: `${name}: ${text}`,
         },
         failed ? undefined : SUCCESS_SHOWN_MS,
       )
     }
 
-    setApplying(true)
+    setApplied(work)
     const wasOpen = useSession.getState().txnState !== 'none'
     let done = 0
     try {
@@ -172,9 +185,12 @@ export function useRolesEditor() {
         if (txnState && openDatabase() === database) useSession.setState({ txnState })
       }
       const found = await load()
-      const kept = isDropping ? undefined : found.find(({ name }) => name === draft.name.trim())
+      const kept = isDropping ? undefined : found.find((role) => role.name === name)
       // At once: its tables are being read again, and this would take them away once they are there.
-      show(kept ? draftOf(kept) : null, kept?.name ?? null)
+      if (isShown()) {
+        const [draft, loadedName] = kept ? [draftOf(kept), kept.name] : [null, null]
+        setWork(({ opening }) => ({ ...NOTHING, opening, draft, loadedName }))
+      }
       const doubt = kept && !wasOpen ? await doubtOfEffect(work, kept) : ''
       const note = wasOpen ? ' Nothing is saved until you commit the open transaction.' : doubt
       const text = `Applied ${counted(count, 'statement')}.${note}`
@@ -193,9 +209,9 @@ export function useRolesEditor() {
       if (openDatabase() !== database) return
       await load()
       const held = await readStagedPrivileges(loadedName ?? '', work.staged).catch(() => [])
-      setWork((work) => ({ ...work, staged: unfulfilled(work.staged, held) }))
+      if (isShown()) patch({ staged: unfulfilled(work.staged, held) })
     } finally {
-      setApplying(false)
+      setApplied(null)
     }
   }
 
@@ -205,28 +221,29 @@ export function useRolesEditor() {
     loadError,
     role,
     statements,
-    isApplying,
+    isApplying: applied !== null,
+    isLocked: isReadOnly || isBeingApplied || work.isDropping,
     outcome,
     load,
     apply,
     work,
     view,
     changeView: (change: Partial<View>) => setView((view) => ({ ...view, ...change })),
-    isChanged: isChanged && (!isApplying || outcome !== null), // what is applied now is not lost by closing
+    isChanged: isChanged && (!isBeingApplied || outcome !== null), // what is applied now is not lost by closing
     preview: previewOf(statements),
     cancel: () => void cancelUnseenWrite(useSession.getState, SENDER),
     reset() {
-      show(null)
+      open(null)
       setOutcome(null)
     },
     select(role: RoleRow) {
-      show(draftOf(role), role.name)
+      open(draftOf(role), role.name)
       // The tables are only read again for another role.
       if (role.name === work.loadedName) patch({ relations: work.relations })
       setOutcome(null)
     },
     startNew() {
-      show(NEW_ROLE)
+      open(NEW_ROLE)
       setOutcome(null)
     },
     edit: (change: Partial<RoleDraft>) =>

@@ -118,6 +118,26 @@ test('what comes from a proxy is no empty list; a task and a restore wait for an
   expect(JSON.parse(body)).toMatchObject({ include_aliases: false, rename_pattern: '(.+)' })
 })
 
+test('two aliases, typed one after the other, stay two', async () => {
+  const { page } = app
+  const added: string[] = []
+  cluster.answers.unshift([
+    /POST \/_aliases/,
+    ({ body }) => {
+      const { actions } = JSON.parse(body) as { actions: [{ add: { alias: string } }] }
+      added.push(actions[0].add.alias)
+      return { json: { acknowledged: true } }
+    },
+  ])
+  await page.getByRole('treeitem', { name: 'logs', exact: true }).click()
+  await section('Aliases')
+  await page.getByLabel('New alias name').fill('bert')
+  await Promise.all([press('Enter'), page.keyboard.insertText('carl')]) // faster than the answer
+  await press('Enter')
+  await expect.poll(() => added).toEqual(['bert', 'carl'])
+  await section('Mapping')
+})
+
 test('an index: its fields, and what is done to it as a whole', async () => {
   const { page } = app
   await page.getByRole('treeitem', { name: 'logs', exact: true }).click()

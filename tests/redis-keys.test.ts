@@ -269,6 +269,53 @@ test('a key that expired or changed under an open dialog is not written over', a
   expect(await redis.exists(Buffer.from('old:\xff\xfe', 'latin1'))).toBe(1)
 })
 
+test('on a distant server, quick elements stay apart, and a sent value takes no correction', async () => {
+  const { page } = app
+  const redis = await openRedis(servers.redis, DATABASE)
+  await redis.rpush('queue', 'first')
+  await redis.zadd('scores', 1, 'ada')
+  await redis.set('note', 'old')
+  const relay = await startRelay(servers.redis, 0, { delayMs: 150 })
+  const address = { ...servers.redis, port: relay.port }
+  await connectToRedis(page, redisConfig(address, { database: String(DATABASE) }))
+  await allowEdits()
+  await keyRow('queue').click()
+  await button('Push').click()
+  await page.locator('[aria-label="Value"]:focus').waitFor()
+  for (const element of ['bert', 'carl', 'dora']) {
+    await page.keyboard.type(element)
+    await page.keyboard.press('Enter')
+  }
+  await cell('dora').waitFor()
+  expect(await redis.lrange('queue', 0, -1)).toEqual(['first', 'bert', 'carl', 'dora'])
+  await page.keyboard.press('Escape')
+
+  await keyRow('scores').click()
+  await cell('ada').waitFor()
+  await redis.zadd('scores', 2, 'bert') // meanwhile, elsewhere
+  await button('Add member').click()
+  await page.locator('[aria-label="Member"]:focus').waitFor()
+  await page.keyboard.type('bert')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('3')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('carl')
+  await page.getByText('bert: Nothing was saved: it is there already, as “2”').waitFor()
+  expect(await page.getByRole('textbox', { name: 'Member' }).inputValue()).toBe('carl')
+  await page.keyboard.press('Escape')
+
+  await keyRow('note').click()
+  await button('Edit value…').click()
+  await fillIn('Value', 'new')
+  await page.keyboard.press('Control+Enter')
+  await page.keyboard.type('er')
+  const value = page.getByRole('textbox', { name: 'Value' })
+  expect(await value.inputValue()).toBe('new')
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
+  expect(await redis.get('note')).toBe('new')
+  relay.stop()
+})
+
 test('what is typed stays open while the server is gone, and can be saved when it is back', async () => {
   const { page } = app
   const redis = await openRedis(servers.redis, DATABASE)

@@ -1,6 +1,7 @@
 // Building and rebuilding a PostgreSQL table without writing its SQL: what is shown is what runs, and what did
 // not run stays staged.
 
+import pg from 'pg'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
 import { startCommitRelay } from './support/commit-relay'
@@ -69,6 +70,31 @@ CREATE TABLE public."Orders" (
   expect(await sql('INSERT INTO "Orders" DEFAULT VALUES RETURNING *')).toEqual([
     { id: '1', zip: '01234' },
   ])
+})
+
+test('a new table takes no correction once it is sent, until the server refuses it', async () => {
+  const { page } = app
+  const other = new pg.Client({ ...servers.postgres18, database })
+  await other.connect()
+  await other.query('BEGIN; CREATE TABLE paymnts ()') // the next one of this name waits for it
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('new table')
+  await page.keyboard.press('Enter')
+  const dialog = page.getByRole('dialog', { name: 'Create table' })
+  await dialog.waitFor()
+  await page.keyboard.type('paymnts')
+  await page.keyboard.press('Enter')
+  await dialog.getByText('Creating…').waitFor()
+  await page.keyboard.type('x')
+  await other.query('COMMIT')
+  await other.end()
+  await dialog.getByText('already exists').waitFor()
+  await page.keyboard.type('x')
+  const name = dialog.getByLabel('Table name')
+  expect(await name.inputValue()).toBe('paymnts')
+  await name.fill('payments')
+  await page.keyboard.press('Enter')
+  await table('payments').waitFor()
 })
 
 test('a step that failed is tried again without those before it', async () => {

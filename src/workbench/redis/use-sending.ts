@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { errorText } from '../../shared/errors/error-text'
+import { watchHand } from '../base/hand-rests'
 import { useShownError } from '../store/presentation/use-shown-error'
 import { NOT_SENT, opensAnother } from '../store/opens-another'
 import { useSession } from '../store/use-session'
@@ -18,13 +19,13 @@ export function useSending(): Sending {
   const [error, setError] = useState<string | null>(null)
   const shownError = useShownError()
   const pressed = useRef<Element | null>(null)
+  const handRests = useRef(watchHand())
 
   // A button that is disabled while it works loses the focus, and the next key would go nowhere.
   useEffect(() => {
     const { activeElement, body } = document
-    if (!isBusy && activeElement === body && pressed.current instanceof HTMLElement) {
-      pressed.current.focus()
-    }
+    const isIdle = activeElement === body && handRests.current()
+    if (!isBusy && isIdle && pressed.current instanceof HTMLElement) pressed.current.focus()
   }, [isBusy])
 
   return {
@@ -33,6 +34,7 @@ export function useSending(): Sending {
     clearError: () => setError(null),
     async send(work) {
       pressed.current = document.activeElement
+      handRests.current = watchHand()
       setBusy(true)
       setError(null)
       try {

@@ -44,7 +44,8 @@ const EMPTY_COLUMN: NewColumn = { name: '', type: 'TEXT', notNull: false, defaul
 export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: ChangePanelProps) {
   const engine = useSession((session) => session.activeConfig?.engine ?? 'postgres')
   const [column, setColumn] = useState(EMPTY_COLUMN)
-  const [isBusy, setBusy] = useState(false)
+  const [sentSql, setSentSql] = useState<string>()
+  const isBusy = sentSql !== undefined
   const [error, setError] = useState<string | null>(null)
   const shown = useShownError()
 
@@ -61,16 +62,17 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
     event.preventDefault()
     if (isBusy || !pendingSql) return
     setError(null)
-    setBusy(true)
+    setSentSql(pendingSql)
+    if (!renaming) setColumn(EMPTY_COLUMN) // for the next one, which may be typed before the answer comes
+    let isDone = false
     try {
-      if (!(await applyChange(tabId, pendingSql))) return
+      isDone = await applyChange(tabId, pendingSql)
+      if (!isDone) return
       if (renaming) {
         onRenaming(null)
         const to = renaming.to.trim()
         if (renaming.from === undefined) followRenamedTable(schema, table, to)
         else followColumns(schema, table, { renamed: new Map([[renaming.from, to]]) })
-      } else {
-        setColumn((now) => (now === column ? EMPTY_COLUMN : now)) // the next one may be typed by now
       }
       void showChange(tabId)
     } catch (failure) {
@@ -79,7 +81,8 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
       // The change may have taken effect all the same, so the schema is read before it can be applied again.
       if (lossOf(failure)) await showChange(tabId)
     } finally {
-      setBusy(false)
+      setSentSql(undefined)
+      if (!isDone && !renaming) setColumn((next) => (next === EMPTY_COLUMN ? column : next))
     }
   }
 
@@ -120,7 +123,7 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
           {isBusy ? 'Applying…' : 'Apply'}
         </Button>
       </div>
-      {pendingSql && <CodeBlock>{pendingSql}</CodeBlock>}
+      {(sentSql ?? pendingSql) && <CodeBlock>{sentSql ?? pendingSql}</CodeBlock>}
       {error && <FieldError>{shown(error)}</FieldError>}
     </form>
   )
@@ -152,6 +155,7 @@ function RenameFields({
         aria-label="New name"
         className="w-48 font-mono"
         value={renaming.to}
+        readOnly={isBusy}
         onFocus={(event) => event.currentTarget.select()}
         onChange={(event) => onRenaming({ ...renaming, to: event.target.value })}
       />

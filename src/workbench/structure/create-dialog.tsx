@@ -5,6 +5,7 @@ import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../ui/dialog'
 import { FieldError } from '../ui/field-error'
+import { SentFields } from '../ui/sent-fields'
 import { useDiscardQuestion } from '../ui/use-discard-question'
 import type { NewRelation } from './use-creation'
 
@@ -68,7 +69,7 @@ export function CreateForm({
   return (
     <form onSubmit={submit} className="flex min-h-0 flex-col gap-4">
       <div className="-mx-5 flex min-h-0 flex-col gap-3 overflow-y-auto px-5 py-0.5">
-        {children}
+        <SentFields isSent={isBusy}>{children}</SentFields>
         {isReadOnly && (
           <FieldError>This connection is read-only — {what}s cannot be created.</FieldError>
         )}

@@ -140,9 +140,10 @@ function AddForm({
   async function add(event: FormEvent) {
     event.preventDefault()
     if (!draft.trim() || isFull) return
+    setDraft('') // for the next note, which may be typed before the answer comes
     const answer = await useMemory.getState().add(connectionId, draft)
     setError(answer.ok ? undefined : answer.error)
-    if (answer.ok) setDraft((newer) => (newer === draft ? '' : newer))
+    if (!answer.ok) setDraft((next) => next || draft)
   }
 
   return (

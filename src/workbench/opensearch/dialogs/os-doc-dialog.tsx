@@ -159,6 +159,7 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
               <Input
                 {...control}
                 value={typedId}
+                readOnly={isBusy}
                 onChange={(event) => setTypedId(event.target.value)}
                 placeholder="auto-generated when empty"
                 autoComplete="off"

@@ -26,25 +26,27 @@ export function IndexAliasesSection({ indexName }: { indexName: string }) {
   const selected = rows[selectedIndex]
   const name = typed.trim()
 
-  async function change(action: 'add' | 'remove', alias: string) {
+  /** Resolves to whether the cluster has taken it. */
+  async function change(action: 'add' | 'remove', alias: string): Promise<boolean> {
     const confirmed = await confirmOsWrite(questionFor(action, alias, indexName))
-    if (!confirmed) return
+    if (!confirmed) return false
     setFailure(null)
     try {
       const body = JSON.stringify({ actions: [{ [action]: { index: indexName, alias } }] })
       await askCluster({ method: 'POST', path: '/_aliases', body })
-      // By now, the next name may be typed, or another alias selected.
-      if (action === 'add') setTyped((now) => (now === typed ? '' : now))
-      else setSelectedAlias((now) => (now === alias ? undefined : now))
       await reload()
+      return true
     } catch (cause) {
-      setFailure(errMessage(cause))
+      setFailure(`${alias}: ${errMessage(cause)}`)
+      return false
     }
   }
 
-  function add(event: FormEvent) {
+  async function add(event: FormEvent) {
     event.preventDefault()
-    if (canWrite && name !== '') void change('add', name)
+    if (!canWrite || name === '') return
+    setTyped('') // for the next name, which may be typed before the answer comes
+    if (!(await change('add', name))) setTyped((next) => next || name)
   }
 
   return (
@@ -60,7 +62,7 @@ export function IndexAliasesSection({ indexName }: { indexName: string }) {
         empty={data ? 'No aliases point at this index' : 'Loading…'}
       />
       <Strip footer>
-        <form onSubmit={add} className="mr-auto flex min-w-0 gap-1">
+        <form onSubmit={(event) => void add(event)} className="mr-auto flex min-w-0 gap-1">
           <Input
             value={typed}
             onChange={({ target }) => setTyped(target.value)}

@@ -64,6 +64,7 @@ export function SettingsSection({ indexName }: { indexName: string }) {
           ariaLabel="Settings to apply"
           value={text}
           onChange={setText}
+          readOnly={isApplying}
           onRun={() => void apply()}
         />
       ) : (

@@ -14,6 +14,7 @@ import {
 import { Field } from '../../ui/field'
 import { FieldError } from '../../ui/field-error'
 import { Input } from '../../ui/input'
+import { SentFields } from '../../ui/sent-fields'
 import { Spinner } from '../../ui/spinner'
 import { useSending, type Sending } from '../use-sending'
 
@@ -74,28 +75,30 @@ function QuestionForm({
         <DialogDescription className="wrap-anywhere">{description}</DialogDescription>
       </DialogHeader>
       <form onSubmit={(event) => void confirm(event)} className="contents">
-        {children}
-        {typeToConfirm && (
-          <Field
-            label={
-              <span className="wrap-anywhere">
-                Production connection — type{' '}
-                <span className="font-mono select-text">{typeToConfirm}</span> to confirm
-              </span>
-            }
-          >
-            {(control) => (
-              <Input
-                {...control}
-                value={typed}
-                onChange={({ target }) => setTyped(target.value)}
-                autoComplete="off"
-                spellCheck={false}
-                className="font-mono"
-              />
-            )}
-          </Field>
-        )}
+        <SentFields isSent={isBusy}>
+          {children}
+          {typeToConfirm && (
+            <Field
+              label={
+                <span className="wrap-anywhere">
+                  Production connection — type{' '}
+                  <span className="font-mono select-text">{typeToConfirm}</span> to confirm
+                </span>
+              }
+            >
+              {(control) => (
+                <Input
+                  {...control}
+                  value={typed}
+                  onChange={({ target }) => setTyped(target.value)}
+                  autoComplete="off"
+                  spellCheck={false}
+                  className="font-mono"
+                />
+              )}
+            </Field>
+          )}
+        </SentFields>
         {error !== null && <FieldError>{error}</FieldError>}
         <DialogFooter>
           <Button

@@ -16,6 +16,7 @@ import { Field } from '../../ui/field'
 import { FieldError } from '../../ui/field-error'
 import { Input } from '../../ui/input'
 import { Segmented } from '../../ui/segmented'
+import { SentFields } from '../../ui/sent-fields'
 import { Spinner } from '../../ui/spinner'
 import { useDiscardQuestion } from '../../ui/use-discard-question'
 import { EntryField, LongEntryField } from '../key/editors/entry-field'
@@ -102,54 +103,58 @@ function KeyForm(props: KeyFormProps) {
 
   return (
     <form onSubmit={(event) => void submit(event)} className="contents">
-      <Field label="Key">
-        {(control) => (
-          <EntryField
-            {...control}
-            value={texts.key}
-            onValue={(key) => change({ key })}
-            placeholder="user:42:profile"
-          />
-        )}
-      </Field>
-      <Segmented
-        ariaLabel="Key type"
-        variant="track"
-        stretch
-        options={TYPE_OPTIONS}
-        value={keyType}
-        onChange={setKeyType}
-      />
-      {extra && (
-        <Field label={extra.label}>
+      <SentFields isSent={isBusy}>
+        <Field label="Key">
           {(control) => (
             <EntryField
               {...control}
-              inputMode={extra.name === 'score' ? 'decimal' : undefined}
-              value={texts[extra.name]}
-              onValue={(text) => change({ [extra.name]: text })}
+              value={texts.key}
+              onValue={(key) => change({ key })}
+              placeholder="user:42:profile"
             />
           )}
         </Field>
-      )}
-      <Field label={valueLabel} error={isBadJson && 'Not valid JSON'}>
-        {(control) => <LongEntryField {...control} rows={rows} value={value} onValue={setValue} />}
-      </Field>
-      <Field
-        label="Expire after (seconds, optional)"
-        error={parseExpiry(texts.expiry) === null && 'Use a positive whole number'}
-      >
-        {(control) => (
-          <Input
-            {...control}
-            inputMode="numeric"
-            placeholder="no expiry"
-            value={texts.expiry}
-            onChange={({ target }) => change({ expiry: target.value })}
-            className="max-w-40 tabular-nums"
-          />
+        <Segmented
+          ariaLabel="Key type"
+          variant="track"
+          stretch
+          options={TYPE_OPTIONS}
+          value={keyType}
+          onChange={setKeyType}
+        />
+        {extra && (
+          <Field label={extra.label}>
+            {(control) => (
+              <EntryField
+                {...control}
+                inputMode={extra.name === 'score' ? 'decimal' : undefined}
+                value={texts[extra.name]}
+                onValue={(text) => change({ [extra.name]: text })}
+              />
+            )}
+          </Field>
         )}
-      </Field>
+        <Field label={valueLabel} error={isBadJson && 'Not valid JSON'}>
+          {(control) => (
+            <LongEntryField {...control} rows={rows} value={value} onValue={setValue} />
+          )}
+        </Field>
+        <Field
+          label="Expire after (seconds, optional)"
+          error={parseExpiry(texts.expiry) === null && 'Use a positive whole number'}
+        >
+          {(control) => (
+            <Input
+              {...control}
+              inputMode="numeric"
+              placeholder="no expiry"
+              value={texts.expiry}
+              onChange={({ target }) => change({ expiry: target.value })}
+              className="max-w-40 tabular-nums"
+            />
+          )}
+        </Field>
+      </SentFields>
       {error !== null && <FieldError>{error}</FieldError>}
       <DialogFooter>
         <Button type="button" disabled={isBusy} onClick={close}>

@@ -14,6 +14,7 @@ import {
 } from '../../ui/dialog'
 import { Field } from '../../ui/field'
 import { FieldError } from '../../ui/field-error'
+import { SentFields } from '../../ui/sent-fields'
 import { Spinner } from '../../ui/spinner'
 import { EntryField } from '../key/editors/entry-field'
 import { useSending, type Sending } from '../use-sending'
@@ -86,17 +87,19 @@ function NameForm({ asked, sending: { isBusy, error, send }, close }: NameFormPr
 
   return (
     <form onSubmit={(event) => void submit(event)} className="contents">
-      <Field
-        label="New key name"
-        error={newKey === undefined && 'Write a byte as \\xff, and a backslash as \\\\'}
-      >
-        {(control) => <EntryField {...control} value={typed} onValue={setTyped} />}
-      </Field>
-      <CheckLine
-        label="Replace the destination if it exists"
-        checked={overwrite}
-        onChange={setOverwrite}
-      />
+      <SentFields isSent={isBusy}>
+        <Field
+          label="New key name"
+          error={newKey === undefined && 'Write a byte as \\xff, and a backslash as \\\\'}
+        >
+          {(control) => <EntryField {...control} value={typed} onValue={setTyped} />}
+        </Field>
+        <CheckLine
+          label="Replace the destination if it exists"
+          checked={overwrite}
+          onChange={setOverwrite}
+        />
+      </SentFields>
       {error !== null && <FieldError>{error}</FieldError>}
       <DialogFooter>
         <Button type="button" disabled={isBusy} onClick={close}>

@@ -23,6 +23,7 @@ import {
 import { Input } from '../../ui/input'
 import { ChoiceLabel } from '../../ui/label'
 import { Notice } from '../../ui/notice'
+import { SentFields } from '../../ui/sent-fields'
 import { CellInput } from '../inputs/cell-input'
 import { CellSelect } from '../inputs/cell-select'
 import { useProposal } from '../use-proposal'
@@ -147,16 +148,18 @@ function MockForm({
           · {columns.length} {plural(columns.length, 'column')} detected
         </DialogDescription>
       </DialogHeader>
-      <ChoiceLabel>
-        Rows
-        <Input
-          inputMode="numeric"
-          className="w-20 tabular-nums"
-          value={count}
-          onChange={({ target }) => onCountChange(rowCount(target.value))}
-        />
-      </ChoiceLabel>
-      <ColumnTable columns={columns} onChange={setColumns} />
+      <SentFields isSent={isBusy}>
+        <ChoiceLabel>
+          Rows
+          <Input
+            inputMode="numeric"
+            className="w-20 tabular-nums"
+            value={count}
+            onChange={({ target }) => onCountChange(rowCount(target.value))}
+          />
+        </ChoiceLabel>
+        <ColumnTable columns={columns} onChange={setColumns} />
+      </SentFields>
       {error !== '' && <Notice tone="danger">{shown(error)}</Notice>}
       {doubt !== '' && (
         <Notice tone="warning">

@@ -11,6 +11,7 @@ import { Field } from '../../../ui/field'
 import { Input } from '../../../ui/input'
 import { Notice } from '../../../ui/notice'
 import { Segmented } from '../../../ui/segmented'
+import { SentFields } from '../../../ui/sent-fields'
 import { useDiscardQuestion } from '../../../ui/use-discard-question'
 import { errMessage } from '../../err-message'
 import { OsCodeEditor } from '../../os-code-editor'
@@ -96,69 +97,71 @@ function IndexForm() {
           </DialogDescription>
         </header>
         <form onSubmit={(event) => void create(event)} className="contents">
-          <div className="flex gap-3 px-5">
-            <Field
-              label="Index name"
-              hint="a-z, 0-9, . _ -" // also keeps the room for an error, so that nothing moves under a click
-              error={isNameLeft && nameError}
-              className="flex-1"
-            >
-              {(control) => (
-                <Input
-                  {...control}
-                  value={name}
-                  onChange={({ target }) => setName(target.value)}
-                  onBlur={() => name !== '' && setNameLeft(true)}
-                  placeholder="orders-2026-05"
-                  autoComplete="off"
-                  spellCheck={false}
-                  className="font-mono"
-                />
-              )}
-            </Field>
-            <Counts spec={spec} isInJson={json !== null} onChange={setSpec} />
-          </div>
-          <div className="px-5 py-2">
-            <Segmented
-              variant="track"
-              ariaLabel="Editor mode"
-              value={mode}
-              onChange={show}
-              options={[
-                { value: 'form', label: 'Form' },
-                { value: 'json', label: 'JSON' },
-              ]}
-            />
-          </div>
-          {hidden.length > 0 && (
-            <Notice tone="warning" className="mx-5 mb-1">
-              {hidden.map((part) => (
-                <p key={part}>{part}</p>
-              ))}
-            </Notice>
-          )}
-          {mode === 'form' ? (
-            <FieldRows fields={spec.fields} onChange={(fields) => setSpec({ ...spec, fields })} />
-          ) : (
-            <>
-              {jsonError !== null && (
-                <p
-                  role="alert"
-                  className="bg-box-danger px-5 py-1.5 font-mono text-12 text-danger-text select-text"
-                >
-                  {jsonError}
-                </p>
-              )}
-              <OsCodeEditor
-                className="flex-1 border-t border-line"
-                language="json"
-                fields={null}
-                ariaLabel="Index body"
-                value={json ?? indexBody(spec)}
-                onChange={typeJson}
+          <SentFields isSent={isBusy}>
+            <div className="flex gap-3 px-5">
+              <Field
+                label="Index name"
+                hint="a-z, 0-9, . _ -" // also keeps the room for an error, so that nothing moves under a click
+                error={isNameLeft && nameError}
+                className="flex-1"
+              >
+                {(control) => (
+                  <Input
+                    {...control}
+                    value={name}
+                    onChange={({ target }) => setName(target.value)}
+                    onBlur={() => name !== '' && setNameLeft(true)}
+                    placeholder="orders-2026-05"
+                    autoComplete="off"
+                    spellCheck={false}
+                    className="font-mono"
+                  />
+                )}
+              </Field>
+              <Counts spec={spec} isInJson={json !== null} onChange={setSpec} />
+            </div>
+            <div className="px-5 py-2">
+              <Segmented
+                variant="track"
+                ariaLabel="Editor mode"
+                value={mode}
+                onChange={show}
+                options={[
+                  { value: 'form', label: 'Form' },
+                  { value: 'json', label: 'JSON' },
+                ]}
               />
-            </>
-          )}
+            </div>
+            {hidden.length > 0 && (
+              <Notice tone="warning" className="mx-5 mb-1">
+                {hidden.map((part) => (
+                  <p key={part}>{part}</p>
+                ))}
+              </Notice>
+            )}
+            {mode === 'form' ? (
+              <FieldRows fields={spec.fields} onChange={(fields) => setSpec({ ...spec, fields })} />
+            ) : (
+              <>
+                {jsonError !== null && (
+                  <p
+                    role="alert"
+                    className="bg-box-danger px-5 py-1.5 font-mono text-12 text-danger-text select-text"
+                  >
+                    {jsonError}
+                  </p>
+                )}
+                <OsCodeEditor
+                  className="flex-1 border-t border-line"
+                  language="json"
+                  fields={null}
+                  ariaLabel="Index body"
+                  value={json ?? indexBody(spec)}
+                  onChange={typeJson}
+                />
+              </>
+            )}
+          </SentFields>
           {error !== null && (
             <Notice tone="danger" className="mx-5 my-2 max-h-24 shrink-0 overflow-y-auto">
               <strong>Create failed</strong>

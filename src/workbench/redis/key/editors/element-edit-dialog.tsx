@@ -12,6 +12,7 @@ import {
 } from '../../../ui/dialog'
 import { Field } from '../../../ui/field'
 import { FieldError } from '../../../ui/field-error'
+import { SentFields } from '../../../ui/sent-fields'
 import { Spinner } from '../../../ui/spinner'
 import { useDiscardQuestion } from '../../../ui/use-discard-question'
 import { useSending } from '../../use-sending'
@@ -66,23 +67,25 @@ export function ElementEditDialog({
           <DialogDescription>{description}</DialogDescription>
         </DialogHeader>
         <form onSubmit={(event) => void save(event)} className="contents">
-          <TextField
-            label={label}
-            isLong={type === 'list'}
-            value={name}
-            onValue={setName}
-            ref={valueLabel === undefined ? lastField : undefined}
-          />
-          {valueLabel !== undefined && (
+          <SentFields isSent={isBusy}>
             <TextField
-              label={valueLabel}
-              isLong={type === 'hash'}
-              value={value}
-              onValue={setValue}
-              inputMode={type === 'zset' ? 'decimal' : undefined}
-              ref={lastField}
+              label={label}
+              isLong={type === 'list'}
+              value={name}
+              onValue={setName}
+              ref={valueLabel === undefined ? lastField : undefined}
             />
-          )}
+            {valueLabel !== undefined && (
+              <TextField
+                label={valueLabel}
+                isLong={type === 'hash'}
+                value={value}
+                onValue={setValue}
+                inputMode={type === 'zset' ? 'decimal' : undefined}
+                ref={lastField}
+              />
+            )}
+          </SentFields>
           {error !== null && <FieldError>{error}</FieldError>}
           <DialogFooter>
             <Button type="button" disabled={isBusy} onClick={onClose}>

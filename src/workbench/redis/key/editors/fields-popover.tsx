@@ -20,13 +20,14 @@ export interface FieldsPopoverProps {
 /** Adds elements, one after the other: it stays open for the next. */
 export function FieldsPopover({ label, title, fields, problem, onSubmit }: FieldsPopoverProps) {
   const [isOpen, setOpen] = useState(false)
-  const { form, texts, setText, add, isBusy, error, clearError } = useNextElement(fields.length)
+  const element = useNextElement(fields.length, onSubmit)
+  const { form, texts, setText, add, isBusy, error, clearError } = element
   const fault = problem?.(texts)
   const isReady = texts[0] !== '' && fault === undefined
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (isReady) void add(onSubmit)
+    if (isReady) add()
   }
 
   function changeOpen(open: boolean) {
@@ -52,12 +53,14 @@ export function FieldsPopover({ label, title, fields, problem, onSubmit }: Field
               onValue={(text) => setText(index, text)}
             />
           ))}
-          {message !== undefined && <FieldError>{message}</FieldError>}
+          {message !== undefined && (
+            <FieldError className="wrap-anywhere whitespace-pre-line">{message}</FieldError>
+          )}
           <Button
             type="submit"
             size="sm"
             variant="primary"
-            disabled={!isReady || isBusy}
+            disabled={!isReady}
             className="self-end"
           >
             {isBusy && <Spinner />} {label.split(' ')[0]}

@@ -6,23 +6,24 @@ import { Popover, PopoverContent } from '../../../ui/popover'
 import { SectionHeading } from '../../../ui/section-heading'
 import { AddTrigger } from './add-trigger'
 import { EntryField } from './entry-field'
-import { useNextElement } from './use-next-element'
+import { useNextElement, type ListSide } from './use-next-element'
 
 const TITLE = 'Push (LPUSH / RPUSH)'
 
 export interface ListPushPopoverProps {
-  onPush: (side: 'l' | 'r', value: string) => Promise<unknown>
+  onPush: (side: ListSide, value: string) => Promise<unknown>
 }
 
 /** Adds elements to either end of a list. Enter adds to its tail. */
 export function ListPushPopover({ onPush }: ListPushPopoverProps) {
   const [isOpen, setOpen] = useState(false)
-  const { form, texts, setText, add, isBusy, error, clearError } = useNextElement(1)
+  const element = useNextElement(1, ([text = ''], side = 'r') => onPush(side, text))
+  const { form, texts, setText, add, isBusy, error, clearError } = element
   const [value = ''] = texts
-  const isReady = value !== '' && !isBusy
+  const isReady = value !== ''
 
-  function push(side: 'l' | 'r') {
-    if (value !== '') void add(([text = '']) => onPush(side, text))
+  function push(side: ListSide) {
+    if (isReady) add(side)
   }
 
   function changeOpen(open: boolean) {
@@ -50,7 +51,9 @@ export function ListPushPopover({ onPush }: ListPushPopoverProps) {
             value={value}
             onValue={(text) => setText(0, text)}
           />
-          {error !== null && <FieldError>{error}</FieldError>}
+          {error !== null && (
+            <FieldError className="wrap-anywhere whitespace-pre-line">{error}</FieldError>
+          )}
           <div className="flex justify-end gap-2">
             <Button
               type="button"

@@ -17,6 +17,7 @@ import {
 } from '../../../ui/dialog'
 import { FieldError } from '../../../ui/field-error'
 import { Pill } from '../../../ui/pill'
+import { SentFields } from '../../../ui/sent-fields'
 import { Spinner } from '../../../ui/spinner'
 import { useDiscardQuestion } from '../../../ui/use-discard-question'
 import { useSending, type Sending } from '../../use-sending'
@@ -141,36 +142,38 @@ function TextForm(props: TextFormProps) {
 
   return (
     <form onSubmit={(event) => void save(event)} className="contents">
-      {initial.length > LONG_TEXT ? (
-        <LongTextArea text={text} setText={setText} />
-      ) : (
-        <LongEntryField
-          aria-label="Value"
-          aria-invalid={isRefused}
-          rows={14}
-          value={text}
-          onValue={setText}
-          className="resize-y"
-        />
-      )}
-      <div className="-mt-2 flex min-h-5 items-baseline gap-3 text-12 text-fg-2">
-        {check?.ok === false && (
-          <span className={isRefused ? 'text-danger-text' : undefined}>JSON: {check.error}</span>
+      <SentFields isSent={isBusy}>
+        {initial.length > LONG_TEXT ? (
+          <LongTextArea text={text} setText={setText} />
+        ) : (
+          <LongEntryField
+            aria-label="Value"
+            aria-invalid={isRefused}
+            rows={14}
+            value={text}
+            onValue={setText}
+            className="resize-y"
+          />
         )}
-        {check?.ok && (
-          <>
-            Valid JSON
-            <Button
-              type="button"
-              variant="link"
-              className="text-12"
-              onClick={() => setText(prettyJson(text) ?? text)}
-            >
-              Format
-            </Button>
-          </>
-        )}
-      </div>
+        <div className="-mt-2 flex min-h-5 items-baseline gap-3 text-12 text-fg-2">
+          {check?.ok === false && (
+            <span className={isRefused ? 'text-danger-text' : undefined}>JSON: {check.error}</span>
+          )}
+          {check?.ok && (
+            <>
+              Valid JSON
+              <Button
+                type="button"
+                variant="link"
+                className="text-12"
+                onClick={() => setText(prettyJson(text) ?? text)}
+              >
+                Format
+              </Button>
+            </>
+          )}
+        </div>
+      </SentFields>
       {error !== null && <FieldError>{error}</FieldError>}
       <DialogFooter>
         <Button

@@ -9,6 +9,7 @@ import { Input } from '../../../ui/input'
 import { Pill } from '../../../ui/pill'
 import { Popover, PopoverContent, PopoverTrigger } from '../../../ui/popover'
 import { Segmented } from '../../../ui/segmented'
+import { SentFields } from '../../../ui/sent-fields'
 import { Spinner } from '../../../ui/spinner'
 import { useSending } from '../../use-sending'
 import { ttlValue, type TtlUnit } from './ttl-value'
@@ -64,30 +65,32 @@ export function TtlPopover({ text, remainingMs, onSet }: TtlPopoverProps) {
         className="w-76"
       >
         <form onSubmit={submit} className="flex flex-col gap-2.5">
-          <Segmented<TtlUnit>
-            ariaLabel="TTL unit"
-            variant="track"
-            stretch
-            options={UNIT_OPTIONS}
-            value={unit}
-            onChange={(chosen) => {
-              setUnit(chosen)
-              setTyped('')
-            }}
-          />
-          <Input
-            ref={field}
-            {...UNITS[unit].field}
-            aria-invalid={typed !== '' && value === undefined}
-            value={typed}
-            onChange={({ target }) => setTyped(target.value)}
-            className="font-mono"
-          />
-          {typed !== '' && value === undefined && (
-            <FieldError>
-              {unit === 'at' ? 'Pick a time in the future' : 'Use a positive whole number'}
-            </FieldError>
-          )}
+          <SentFields isSent={isBusy}>
+            <Segmented<TtlUnit>
+              ariaLabel="TTL unit"
+              variant="track"
+              stretch
+              options={UNIT_OPTIONS}
+              value={unit}
+              onChange={(chosen) => {
+                setUnit(chosen)
+                setTyped('')
+              }}
+            />
+            <Input
+              ref={field}
+              {...UNITS[unit].field}
+              aria-invalid={typed !== '' && value === undefined}
+              value={typed}
+              onChange={({ target }) => setTyped(target.value)}
+              className="font-mono"
+            />
+            {typed !== '' && value === undefined && (
+              <FieldError>
+                {unit === 'at' ? 'Pick a time in the future' : 'Use a positive whole number'}
+              </FieldError>
+            )}
+          </SentFields>
           {error !== null && <FieldError>{error}</FieldError>}
           <div className="flex justify-end gap-2">
             <Button

@@ -1,52 +1,73 @@
 // The form of a popover that adds elements one after the other. The server may take a while for each, and the user
-// goes on typing: what was typed by then stays, and is sent next if Enter was pressed.
+// goes on typing: so each element leaves the fields as it is sent, and waits its turn.
 
-import { useEffect, useRef, useState, type RefObject } from 'react'
-import { useSending, type Sending } from '../../use-sending'
+import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
+import { errorText } from '../../../../shared/errors/error-text'
+import { NOT_SENT, opensAnother } from '../../../store/opens-another'
+import { useShownError } from '../../../store/presentation/use-shown-error'
+import { useSession } from '../../../store/use-session'
 
-export interface NextElement extends Omit<Sending, 'send'> {
+export interface NextElement {
   readonly form: RefObject<HTMLFormElement | null>
   readonly texts: readonly string[]
+  readonly isBusy: boolean
+  readonly error: string | null // why elements were not added
   setText(index: number, text: string): void
-  add(work: (texts: readonly string[]) => Promise<unknown>): Promise<void>
+  add(side?: ListSide): void
+  clearError(): void
 }
 
-export function useNextElement(fieldCount: number): NextElement {
-  const [texts, setTexts] = useState<readonly string[]>(() => Array(fieldCount).fill(''))
-  const { send, ...sending } = useSending()
-  const { isBusy } = sending
-  const form = useRef<HTMLFormElement>(null)
-  const typedSince = useRef(new Set<number>()) // the fields that were changed after the last element was sent
-  const isNextEntered = useRef(false)
+export type ListSide = 'l' | 'r'
 
+interface Element {
+  readonly texts: readonly string[]
+  readonly side?: ListSide | undefined
+  readonly connectionGen: number
+}
+
+export function useNextElement(
+  fieldCount: number,
+  onSend: (texts: readonly string[], side?: ListSide) => Promise<unknown>,
+): NextElement {
+  const [noTexts] = useState<readonly string[]>(() => Array(fieldCount).fill(''))
+  const [texts, setTexts] = useState(noTexts)
+  const [waiting, setWaiting] = useState<readonly Element[]>([])
+  const [refused, setRefused] = useState<ReadonlyMap<string, string>>(new Map()) // and why, by the first text
+  const shownError = useShownError()
+  const form = useRef<HTMLFormElement>(null)
+  const [next] = waiting
+  const lines = [...refused].map(([name, why]) => `${name}: ${shownError(why)}`)
+
+  // Sent once the one before it is shown: what this one replaces is known only then.
+  const sendNext = useEffectEvent(async ({ texts, side, connectionGen }: Element) => {
+    try {
+      const session = useSession.getState()
+      const isSameSession = session.connectionGen === connectionGen && !opensAnother(session)
+      if (!isSameSession) throw new Error(NOT_SENT)
+      await onSend(texts, side)
+    } catch (error) {
+      setRefused((before) => new Map(before).set(texts[0]!, errorText(error)))
+      setTexts((now) => (now === noTexts ? texts : now)) // unless the next one is being typed
+    }
+    setWaiting((now) => now.slice(1))
+  })
   useEffect(() => {
-    if (isBusy || !isNextEntered.current) return
-    isNextEntered.current = false
-    form.current?.requestSubmit()
-  }, [isBusy])
+    if (next) void sendNext(next)
+  }, [next])
 
   return {
-    ...sending,
     form,
     texts,
-    setText(index, text) {
-      typedSince.current.add(index)
-      isNextEntered.current = false // the text is not finished after all
-      setTexts((now) => now.with(index, text))
+    isBusy: waiting.length > 0,
+    error: lines.length > 0 ? lines.join('\n') : null,
+    setText: (index, text) => setTexts((now) => now.with(index, text)),
+    add(side) {
+      const { connectionGen } = useSession.getState()
+      setWaiting((now) => [...now, { texts, side, connectionGen }])
+      setTexts(noTexts)
+      setRefused((before) => new Map([...before].filter(([name]) => name !== texts[0])))
+      form.current?.querySelector('textarea')?.focus()
     },
-    async add(work) {
-      if (isBusy) {
-        isNextEntered.current = typedSince.current.size === fieldCount
-        return
-      }
-      typedSince.current.clear()
-      const first = form.current?.querySelector('textarea')
-      first?.focus()
-      first?.select() // so that the next element is typed over this one
-      if (await send(() => work(texts))) {
-        const typed = new Set(typedSince.current)
-        setTexts((now) => now.map((text, index) => (typed.has(index) ? text : '')))
-      } else isNextEntered.current = false // the user reads the error first
-    },
+    clearError: () => setRefused(new Map()),
   }
 }

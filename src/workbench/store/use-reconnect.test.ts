@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../tests/support/session-store'
 import { connectErrorMessage } from '../../shared/connections/connect-error'
+import type { ConnectDiagnosisSchema } from '../../shared/connections/connect-test'
 import type { PendingEdit } from './edits/pending-edit'
 
 beforeEach(() => vi.useFakeTimers())
@@ -12,12 +13,19 @@ afterEach(() => {
 const diagnosis = { cause: 'refused', title: 'No answer', detail: 'Down.', fixes: [], raw: '' }
 const target = { id: 'a', name: 'a' }
 
+const refused = {
+  ...diagnosis,
+  cause: 'password-rejected',
+  title: 'The password was rejected',
+  field: 'password',
+} as const
+
 /** The server of the two saved connections is down until `answer` is called. */
-async function openReconnect() {
+async function openReconnect(why: ConnectDiagnosisSchema = diagnosis) {
   const opened = await openSessionStore()
   const connectById = opened.bridge.answers['vault.connectById']!
   opened.bridge.answers['vault.connectById'] = () =>
-    Promise.reject(new Error(connectErrorMessage(diagnosis)))
+    Promise.reject(new Error(connectErrorMessage(why)))
   const { useReconnect } = await import('./use-reconnect')
   return {
     ...opened,
@@ -47,6 +55,29 @@ test.each([
   await reconnect().reconnectNow()
   await vi.advanceTimersByTimeAsync(600_000)
   expect(attempts()).toBe(6)
+})
+
+test.each([
+  ['password', refused],
+  ['user', { ...refused, field: 'user' }],
+  ['SSH login', { ...refused, field: 'ssh', cause: 'ssh-login' }],
+] as const)('a refused %s is sent again only by the user', async (_, why) => {
+  const { reconnect, attempts } = await openReconnect(why)
+  const waitLong = async () => {
+    await vi.advanceTimersByTimeAsync(600_000)
+    reconnect().retryAtOnce() // the network is back
+    await vi.advanceTimersByTimeAsync(600_000)
+  }
+  reconnect().start(target, 'lost', { text: '', diagnosis: why }) // the application has tried
+  await waitLong()
+  expect([reconnect().phase, attempts()]).toEqual(['failed', 0])
+  reconnect().start(target, 'launch')
+  await waitLong()
+  expect([reconnect().phase, attempts()]).toEqual(['failed', 1])
+  await reconnect().reconnectNow()
+  await waitLong()
+  expect(reconnect()).toMatchObject({ phase: 'failed', lastDiagnosis: why })
+  expect(attempts()).toBe(2)
 })
 
 test('staged edits are asked about only where the connection leads elsewhere by now', async () => {

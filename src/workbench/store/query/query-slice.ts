@@ -71,6 +71,12 @@ const KEPT_LAYOUT =
 
 export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
   const lane = createPrimaryLane(store)
+  store.subscribe(({ activeConfig, txnState }, before) => {
+    const isNext = txnState === 'active' && before.txnState === 'none'
+    if (isNext || activeConfig !== before.activeConfig) {
+      useUpdateToasts.getState().dismiss(SAVED_TOAST)
+    }
+  })
 
   async function runQuery(options: RunQueryOptions = {}): Promise<void> {
     const tab = activeTab(get())
@@ -257,7 +263,9 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       const work = isCommit ? 'commit' : undefined
       const state = await sendForTab<TxnState>(get, TRANSACTION, () => ipc.txn[verb](), work)
       if (isSameSession()) set({ txnState: state })
-      if (isCommit && wasCancelled(TRANSACTION)) tell('The transaction is saved', SAVED_ANYWAY)
+      if (isCommit && wasCancelled(TRANSACTION)) {
+        tell('The transaction is saved', SAVED_ANYWAY, SAVED_TOAST)
+      }
     } catch (error) {
       console.error(`[ketrel] ${verb}Txn failed`, error)
       const commit = { loss: lossOf(error), commitLike: true }
@@ -333,8 +341,11 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
   }
 }
 
-function tell(title: string, detail: string): void {
-  useUpdateToasts.getState().push({ tone: 'warn', title, detail, actions: [] })
+const SAVED_TOAST = 'transaction-saved' // until the next transaction, or the end of the connection
+
+function tell(title: string, detail: string, id?: string): void {
+  const toast = { tone: 'warn', title, detail, actions: [] } as const
+  useUpdateToasts.getState().push({ ...toast, ...(id !== undefined && { id }) })
 }
 
 function targetOf(

@@ -291,3 +291,23 @@ test('what still waits while the user connects elsewhere never runs there', asyn
   expect(countOf('query.run')).toBe(1)
   for (const id of [script, queued]) expect(tab(id).queryError).toContain('did not run')
 })
+
+test('that a commit was saved in spite of its cancel is said until the next transaction', async () => {
+  const { session, bridge } = await connected()
+  const { useUpdateToasts } = await import('../use-update-toasts')
+  const told = () => useUpdateToasts.getState().toasts.map(({ title }) => title)
+  bridge.answers['txn.begin'] = () => 'active'
+  for (const end of [session.getState().beginTxn, () => session.getState().connectSaved('b')]) {
+    await session.getState().beginTxn()
+    const commit = session.getState().commitTxn()
+    const held = await bridge.held('txn.commit')
+    void session.getState().cancelQuery()
+    await vi.waitFor(() => expect(bridge.calls.at(-1)?.name).toBe('query.cancel'))
+    held.answer('none')
+    await commit
+    expect(told()).toEqual(['The transaction is saved'])
+    await end()
+    expect(told()).toEqual([])
+    session.setState({ txnState: 'none' })
+  }
+})

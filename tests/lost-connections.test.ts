@@ -104,7 +104,7 @@ test('a killed worker is told with the transaction it held, and the connection c
   await shows('0 visits still')
 })
 
-test('a broken tunnel is opened once for all who met it, and given up when it stays away', async () => {
+test('a broken tunnel is opened once for all who met it, and again as soon as its server is back', async () => {
   const sshRelay = await startRelay(servers.ssh)
   const { host, user, privateKeyFile: privateKeyPath } = servers.ssh
   const heard = await app.page.evaluateHandle(
@@ -135,5 +135,8 @@ test('a broken tunnel is opened once for all who met it, and given up when it st
   expect(await read(1, 2, 3)).toEqual([1, 2, 3])
   sshRelay.stop()
   expect(await read(4)).toEqual([expect.stringContaining('connection lost')])
-  expect(await heard.jsonValue()).toEqual(['ketrel:conn:recovered', 'ketrel:worker:reset'])
+  const back = await startRelay(servers.ssh, sshRelay.port)
+  expect(await read(5)).toEqual([5])
+  expect(await heard.jsonValue()).toEqual(['ketrel:conn:recovered', 'ketrel:conn:recovered'])
+  back.stop()
 })

@@ -116,7 +116,7 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   const connections = createConnectionServices({ settings, vault, askHostKey: hostKeys.ask })
   const session = new DatabaseSession({ worker, settings, vault, connections, push })
   worker.setBroadcastHandler((event) => {
-    if (event.kind === 'transactionLost') void session.recoverFromLoss()
+    if (event.kind === 'sessionEnded') session.noteEnd(event)
     else forwardEvent(event, push)
   })
   worker.setCrashHandler(() => session.forget())
@@ -237,7 +237,7 @@ async function openStoreOrTell(shell: DesktopShell): Promise<Store> {
 }
 
 function forwardEvent(
-  event: Exclude<WorkerEvent, { kind: 'transactionLost' }>,
+  event: Exclude<WorkerEvent, { kind: 'sessionEnded' }>,
   push: PushToPage,
 ): void {
   switch (event.kind) {

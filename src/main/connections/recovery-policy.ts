@@ -1,12 +1,14 @@
 // What to do with a request that met a dead connection: connect anew and send it again, only connect
-// anew because it may have taken effect, or nothing at all.
+// anew because it may have taken effect, or nothing at all?
 
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
 import type { WorkerRequestInput, WorkerRequestKind } from '../../shared/protocol/worker-request'
 import { isRedisReadCommand } from '../../shared/redis/classify-redis-command'
+import { leadingKeyword } from '../../shared/sql/sql-skeleton'
 import { isReplaySafeSql } from './replay-safe-sql'
 
-export type RecoveryPolicy = 'retry' | 'reconnect-only' | 'none'
+/** `retry-unsent`: sent again only if nothing of it had reached the server. */
+export type RecoveryPolicy = 'retry' | 'retry-unsent' | 'reconnect-only' | 'none'
 
 type JudgedByContent = 'query' | 'sidebandQuery' | 'explain' | 'redisCommand'
 
@@ -31,10 +33,10 @@ const POLICY_BY_KIND: Record<Exclude<WorkerRequestKind, JudgedByContent>, Recove
   safeRunStart: 'reconnect-only',
   safeRunFinish: 'reconnect-only',
   safeRunUndoLast: 'reconnect-only',
-  commitEditBatch: 'reconnect-only',
+  commitEditBatch: 'retry-unsent',
   applyDdl: 'reconnect-only',
   importRun: 'reconnect-only',
-  exportQuery: 'reconnect-only',
+  exportQuery: 'retry-unsent',
   exportRows: 'reconnect-only',
   sqliteBackup: 'reconnect-only',
   pgNotify: 'reconnect-only', // listeners would hear it twice
@@ -77,18 +79,26 @@ export function recoveryPolicy(
   const judged = request as WorkerRequestInput
   switch (judged.kind) {
     case 'query':
-      return retryIf(judged.isRead === true || isReplaySafeSql(judged.sql, engine))
+      if (judged.isRead || isReplaySafeSql(judged.sql, engine)) return 'retry'
+      return isOfTransaction(judged.sql, engine) ? 'reconnect-only' : 'retry-unsent'
     case 'sidebandQuery': // with a time limit it is one of the page's own reads
-      return retryIf((judged.timeoutMs ?? 0) > 0 || isReplaySafeSql(judged.sql, engine))
+      return (judged.timeoutMs ?? 0) > 0 || isReplaySafeSql(judged.sql, engine)
+        ? 'retry'
+        : 'retry-unsent'
     case 'explain':
-      return retryIf(!judged.analyze)
+      return judged.analyze ? 'retry-unsent' : 'retry'
     case 'redisCommand':
-      return retryIf(isRedisReadCommand(judged.parts))
+      return isRedisReadCommand(judged.parts) ? 'retry' : 'reconnect-only'
     default:
       return POLICY_BY_KIND[judged.kind]
   }
 }
 
-function retryIf(harmless: boolean): RecoveryPolicy {
-  return harmless ? 'retry' : 'reconnect-only'
+/** Whether the statement begins, divides or ends a transaction, and so belongs to those around it. */
+function isOfTransaction(sql: string, engine: ConnectionEngine | undefined): boolean {
+  return TRANSACTION_VERBS.has(leadingKeyword(sql, engine))
 }
+
+const TRANSACTION_VERBS: ReadonlySet<string> = new Set([
+  ...['begin', 'start', 'commit', 'end', 'rollback', 'abort', 'savepoint', 'release', 'xa'],
+])

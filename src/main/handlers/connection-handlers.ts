@@ -48,6 +48,7 @@ export function connectionHandlers(app: AppContext) {
         return { info, config: vault.redactConnectionForRenderer(config) }
       }),
     'ketrel:conn:disconnect': () => session.serializeSessionChange(() => session.disconnect()),
+    'ketrel:conn:wake': () => session.wake(),
     'ketrel:conn:test': (_sender, sent, tunnel) => testConnection(app, sent, tunnel),
     'ketrel:ssh:hostKeyRespond': (_sender, sent) => {
       const { requestId, accept } = (sent ?? {}) as { requestId?: unknown; accept?: unknown }

@@ -1,13 +1,14 @@
 // When the connection to the database breaks under a request, the session is opened anew once for all
 // requests that met the dead connection. Each is then sent again only if that can do no harm.
 
+import { readConnectError } from '../../shared/connections/connect-error'
+import { isLoginRefused } from '../../shared/connections/login-refused'
 import { errorText } from '../../shared/errors/error-text'
 import type { Loss } from '../../shared/errors/loss'
 import { NOT_RERUN, NOT_SENT, TRANSACTION_LOST } from '../../shared/errors/may-have-committed'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
 import type { RecoveryPolicy } from '../connections/recovery-policy'
 import { logger } from '../log/logger'
-import { isOfUsersTransaction } from './session-settings'
 import { isLostConnection, isTxnLost, isUnsent } from './worker-failure'
 import type { RetainedSession, SentRequest } from './database-session'
 
@@ -21,10 +22,12 @@ export interface RecoverableSession {
    * Opens the same session again, behind any change that the user asked for.
    */
   reopen(lost: RetainedSession): Promise<void>
-  /** Gives the session up for good. */
-  lose(reason: string): void
+  /** Gives the session up. `failure`: why it could not be opened again. */
+  forget(failure: string): void
 }
 
+// After the computer slept. Until then the screen stays, and what the user does next tries again.
+const NETWORK_IS_BACK_WITHIN_MS = 30_000
 const CHECK_FIRST = 'check the data before trying again'
 
 export class NotReplayedError extends Error {
@@ -47,8 +50,15 @@ export class ConnectionRecovery {
   /** The last transaction that died with its connection. `untold` is its error until the user has read it. */
   #lostTransaction:
     { readonly on: RetainedSession | undefined; readonly epoch: number; untold?: Error } | undefined
+  /** Of the attempts to open a session again. */
+  #firstFailure: { readonly on: RetainedSession; readonly at: number } | undefined
 
   constructor(private readonly session: RecoverableSession) {}
+
+  /** Opens a session again that no request has missed yet. */
+  async wake(): Promise<void> {
+    await this.#recover(this.session.retainedSession, { wasIdle: true })
+  }
 
   async run<Answer extends WorkerReply>(
     request: SentRequest,
@@ -74,13 +84,13 @@ export class ConnectionRecovery {
         }
         this.#takeUntoldLoss(request)
       }
-      const reconnected = await this.#recover(sentOn)
+      const reconnected = await this.#recover(sentOn, { wasIdle: isUnsent(error) })
+      if (isTxnLost(error)) throw new NotReplayedError(error as Error, reconnected)
+      const mayRun = policy === 'retry' || (policy === 'retry-unsent' && isUnsent(error))
+      if (reconnected && mayRun && isOurs()) return send()
       const isKnown = reconnected || isUnsent(error) // else only the page can tell a read from a change
-      if (isTxnLost(error) || (policy === 'reconnect-only' && isKnown)) {
-        throw new NotReplayedError(error as Error, reconnected)
-      }
-      if (!reconnected || !isOurs()) throw error
-      return send()
+      if (policy !== 'retry' && isKnown) throw new NotReplayedError(error as Error, reconnected)
+      throw error
     }
   }
 
@@ -105,21 +115,25 @@ export class ConnectionRecovery {
     if (isLost) void this.#recover(on)
   }
 
-  #recover(lost: RetainedSession | undefined): Promise<boolean> {
+  /** `wasIdle`: the session had ended before anybody missed it. */
+  #recover(lost: RetainedSession | undefined, { wasIdle = false } = {}): Promise<boolean> {
     // Another request may have noticed the same loss earlier, and its recovery may be over by now.
     if (lost && lost !== this.session.retainedSession && !this.#running) {
       return Promise.resolve(this.session.retainedSession !== undefined)
     }
-    this.#running ??= this.#reconnect(lost).finally(() => {
+    this.#running ??= this.#reconnect(lost, { wasIdle }).finally(() => {
       this.#running = undefined
     })
     return this.#running
   }
 
-  async #reconnect(lost: RetainedSession | undefined): Promise<boolean> {
+  async #reconnect(
+    lost: RetainedSession | undefined,
+    { wasIdle }: { readonly wasIdle: boolean },
+  ): Promise<boolean> {
     if (!lost) {
       logger.error('[ketrel] connection lost with no retained session — cannot recover')
-      this.session.lose('connection lost and no session to restore')
+      this.session.forget('connection lost and no session to restore')
       return false
     }
     const epoch = this.session.sessionEpoch
@@ -134,11 +148,31 @@ export class ConnectionRecovery {
         return false
       }
       logger.error('[ketrel] reconnect failed:', error)
-      this.session.lose(errorText(error))
+      if (this.#firstFailure?.on !== lost) this.#firstFailure = { on: lost, at: Date.now() }
+      const mayComeBack = wasIdle && Date.now() - this.#firstFailure.at < NETWORK_IS_BACK_WITHIN_MS
+      if (!mayComeBack || isLoginRefused(readConnectError(error).diagnosis)) {
+        this.session.forget(errorText(error))
+      }
       return false
     }
   }
 }
+
+function isOfUsersTransaction(request: SentRequest): boolean {
+  return request.kind === 'query' ? !request.internal : TRANSACTION_KINDS.has(request.kind)
+}
+
+const TRANSACTION_KINDS: ReadonlySet<SentRequest['kind']> = new Set<SentRequest['kind']>([
+  'beginTxn',
+  'commitTxn',
+  'rollbackTxn',
+  'commitEditBatch',
+  'safeRunStart',
+  'safeRunFinish',
+  'safeRunUndoLast',
+  'applyDdl',
+  'importRun',
+])
 
 /** Whether an answer says that a change was not made, which may be due to a lost connection. */
 function tellsFailure(answer: unknown): boolean {

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { connectErrorMessage } from '../../shared/connections/connect-error'
 import { ConnectionConfig } from '../../shared/connections/connection-config'
 import { CONNECTION_LOST } from '../../shared/errors/connection-lost'
 import type { WorkerRequestInput } from '../../shared/protocol/worker-request'
@@ -140,7 +141,7 @@ describe('a lost connection', () => {
     broken[1]?.fail(lostConnection)
     await expect(outcomes[1]).rejects.toThrow('Connection terminated')
     expect(session.retainedSession).toBeUndefined()
-    expect(push).toHaveBeenCalledExactlyOnceWith('ketrel:worker:reset')
+    expect(push).toHaveBeenCalledExactlyOnceWith('ketrel:worker:reset', expect.any(String))
   })
 
   test('is not opened again through another SSH server, which would get its password', async () => {
@@ -152,7 +153,39 @@ describe('a lost connection', () => {
     worker.hold('query').fail(lostConnection)
     await expect(run('SELECT 1')).rejects.toThrow('Connection terminated')
     expect(connections.tunnels.openTunnel).toHaveBeenCalledOnce()
-    expect(push).toHaveBeenCalledExactlyOnceWith('ketrel:worker:reset')
+    expect(push).toHaveBeenCalledExactlyOnceWith('ketrel:worker:reset', expect.any(String))
+  })
+
+  test('takes a statement along that is cancelled before it is opened again', async () => {
+    worker.hold('query').fail({ ...lostConnection, unsent: true })
+    const reconnecting = worker.hold('connect')
+    const outcome = expect(run('UPDATE t SET a = 1')).rejects.toThrow('Cancelled')
+    await expect.poll(() => worker.kinds().at(-1)).toBe('connect')
+    await session.callWorker({ kind: 'cancel' }, 'cancelled')
+    reconnecting.release()
+    await outcome
+    expect(worker.kinds()).toEqual(['connect', 'query', 'connect'])
+    await run('UPDATE t SET a = 2')
+  })
+
+  test('that ended while nobody used it is opened when they are back, or else by what they do next', async () => {
+    session.noteEnd({ inTransaction: false })
+    expect(push).toHaveBeenCalledExactlyOnceWith('ketrel:conn:asleep')
+    worker.hold('sidebandQuery').fail(lostConnection)
+    worker.hold('connect').fail({ message: 'connect ENETUNREACH' }) // the network isn't back yet
+    await session.wake()
+    await expect(run('UPDATE t SET a = 1')).resolves.toMatchObject({ command: 'a' })
+    expect(push).toHaveBeenLastCalledWith('ketrel:conn:recovered', expect.anything())
+  })
+
+  test('whose login is refused by now is given up at once, and the page reads why', async () => {
+    const title = 'The password was rejected'
+    const diagnosis = { cause: 'password-rejected', field: 'password', title } as const
+    const message = connectErrorMessage({ ...diagnosis, detail: '', fixes: [], raw: '' })
+    worker.hold('sidebandQuery').fail(lostConnection)
+    worker.hold('connect').fail({ message })
+    await session.wake()
+    expect(push).toHaveBeenCalledExactlyOnceWith('ketrel:worker:reset', message)
   })
 
   test('gives way when the user asks for another one meanwhile', async () => {
@@ -216,6 +249,7 @@ interface Failure {
   info?: object
   fatal?: typeof CONNECTION_LOST
   txnLost?: boolean
+  unsent?: true
 }
 const lostConnection: Failure = { message: 'Connection terminated', fatal: CONNECTION_LOST }
 

@@ -5,7 +5,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ConnectionConfig, ConnectionEngine } from '../../shared/connections/connection-config'
 import type { Pooling } from '../../shared/connections/pooling'
-import { opensFile } from '../../shared/engines/engine-facts'
 import type { WorkerRequestInput, WorkerRequestKind } from '../../shared/protocol/worker-request'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
 import { openedRows } from '../../shared/results/open-rows'
@@ -21,15 +20,14 @@ import { recoveryPolicy } from '../connections/recovery-policy'
 import { logger } from '../log/logger'
 import type { SettingsStore, Vault } from '../store/store'
 import type { WorkerSupervisor } from '../worker/worker-supervisor'
+import { assertNothingMissed, type Ask } from './assert-nothing-missed'
 import { ConnectionRecovery, type RecoverableSession } from './connection-recovery'
-import { assertNothingLacks } from './lacking-state'
-import { noteHiddenSettings, noteHiddenUses } from './note-hidden-uses'
 import { prepareConnection } from './prepare-connection'
-import type { Ask } from './routine-texts'
 import { SessionGate } from './session-gate'
-import { SessionSettings, type SessionSetting } from './session-settings'
+import { SessionMemory } from './session-memory'
 import type { StatementOrigin } from './statement-origin'
-import { isLostConnection, workerFailure } from './worker-failure'
+import { usersStatements } from './users-statements'
+import { isLostConnection, neverSent, workerFailure } from './worker-failure'
 
 /** The open session, with what is needed to open it again. Each opening makes a new record. */
 export interface RetainedSession {
@@ -41,6 +39,7 @@ export interface RetainedSession {
   readonly engine: ConnectionEngine
   readonly serverVersion: string
   readonly pooling?: Pooling | undefined
+  readonly connectionGen?: number | undefined
 }
 
 /** Where the session leads, to be compared with where another one does. */
@@ -92,11 +91,14 @@ export class DatabaseSession implements RecoverableSession {
   #left: RetainedSession | undefined // the session that the user is leaving by it
   #openingTunnel: string | undefined
   #isConnecting = false
-  #settings: SessionSettings | undefined
+  #memory: SessionMemory | undefined
+  /** Generations of the sessions that the open one continues. The page may not have heard of it yet. */
+  #continued: ReadonlySet<number> = new Set()
+  #cancels = 0 // of statements that waited for a session
+  #asleep: RetainedSession | undefined // lost, and not opened again yet
   /** The last session, when it ended without the user's doing and none has taken its place. */
   #lost:
-    | { readonly session: RetainedSession; readonly settings: SessionSettings | undefined }
-    | undefined
+    { readonly session: RetainedSession; readonly memory: SessionMemory | undefined } | undefined
 
   constructor(parts: SessionParts) {
     this.#parts = parts
@@ -108,6 +110,10 @@ export class DatabaseSession implements RecoverableSession {
 
   get sessionEpoch(): number {
     return this.#epoch
+  }
+
+  get #isAsleep(): boolean {
+    return this.#retained !== undefined && this.#retained === this.#asleep
   }
 
   get isReadOnly(): boolean {
@@ -156,6 +162,12 @@ export class DatabaseSession implements RecoverableSession {
     expected: Kind,
     onRowsAhead?: SendRowsAhead,
   ): Promise<Extract<WorkerReply, { kind: Kind }>> {
+    if (request.kind === 'cancel' && !this.#gate.isSettled) {
+      this.#cancels++
+      const answer: WorkerReply = { kind: 'cancelled', id: '', delivered: true }
+      return answer as Extract<WorkerReply, { kind: Kind }>
+    }
+    const cancelsBefore = this.#cancels
     if (OWN_SESSION_KINDS.has(request.kind)) await this.settled()
     else if (!SESSION_PLUMBING_KINDS.has(request.kind)) await this.#settledOnSame()
     if (this.#retained?.config.readOnly) assertAllowedOnReadOnly(request, this.#retained.engine)
@@ -164,17 +176,16 @@ export class DatabaseSession implements RecoverableSession {
     if (this.#lost && !this.#retained && policy() !== 'none') {
       throw new Error('The connection to the database is lost. Nothing was sent.')
     }
-    const epoch = this.#epoch
     return this.#recovery.run(request, policy, async () => {
-      while (this.#settings) {
-        const checked = this.#settings
-        await assertNothingLacks(checked, request, this.#ask)
-        if (checked === this.#settings || SESSION_PLUMBING_KINDS.has(request.kind)) break
-        // Another session took the place of this one during the check.
-        await this.settled()
-        if (this.#epoch !== epoch) throw new Error('The connection was changed. Nothing was sent.')
+      if (this.#cancels !== cancelsBefore && usersStatements(request)) {
+        throw new Error('Cancelled before anything was sent. Nothing was changed.')
       }
-      return this.#send(request, expected, onRowsAhead)
+      if (this.#isAsleep && policy() !== 'none') throw neverSent()
+      const memory = this.#memory
+      if (memory) await assertNothingMissed(memory, request, this.#ask)
+      const reply = await this.#send(this.#asOfNow(request), expected, onRowsAhead)
+      memory?.noteAnswer(request, reply)
+      return reply
     })
   }
 
@@ -193,6 +204,25 @@ export class DatabaseSession implements RecoverableSession {
     }
   }
 
+  /** What the page has prepared in a session that the open one continues is as good in this one. */
+  #asOfNow(request: SentRequest): SentRequest {
+    const { connectionGen: now } = this.#retained ?? {}
+    const renewed = <Prepared extends { connectionGen: number }>(prepared: Prepared): Prepared =>
+      now !== undefined && this.#continued.has(prepared.connectionGen)
+        ? { ...prepared, connectionGen: now }
+        : prepared
+    switch (request.kind) {
+      case 'commitEditBatch':
+        return renewed(request)
+      case 'applyDdl':
+        return { ...request, request: renewed(request.request) }
+      case 'importRun':
+        return { ...request, job: renewed(request.job) }
+      default:
+        return request
+    }
+  }
+
   async #send<Kind extends WorkerReply['kind']>(
     request: SentRequest,
     expected: Kind,
@@ -202,7 +232,7 @@ export class DatabaseSession implements RecoverableSession {
     if (reply.kind === 'error') {
       // An error message does not tell the page that the transaction was aborted or has ended.
       if (reply.txnState) {
-        this.#settings?.noteFailure(reply.txnState)
+        this.#memory?.noteFailure(reply.txnState)
         this.#parts.push('ketrel:txn:state', reply.txnState)
       }
       throw workerFailure(reply)
@@ -210,7 +240,6 @@ export class DatabaseSession implements RecoverableSession {
     if (reply.kind !== expected) {
       throw new Error(`unexpected worker response: ${reply.kind} (expected ${expected})`)
     }
-    this.#settings?.noteAnswer(request, reply)
     if (reply.kind === 'connected' && request.kind === 'connect') {
       readAsSession(reply.engine, reply.backslashEscapes)
     } else if (reply.kind === 'queryResult' && request.kind === 'query' && this.#retained) {
@@ -246,11 +275,12 @@ export class DatabaseSession implements RecoverableSession {
       assertStillWanted()
       const sshServer = ssh ? { host: ssh.host, port: ssh.port, user: ssh.user } : undefined
       this.#retain({ ...prepared, sshServer }, connected)
+      this.#continued = new Set()
       const lost = this.#lost
       const isBack = sameConnection(targetOf(lost?.session), targetOf(this.#retained))
       // A role is not restored, since the page shows the login's own after a connect.
-      const before = isBack ? lost?.settings : undefined
-      await this.#restoreSettings(before, connected.engine, { withRole: false })
+      const before = isBack ? lost?.memory : undefined
+      this.#memory = await this.#restore(before, connected.engine, { withRole: false })
       this.#lost = undefined
       return connected
     } catch (error) {
@@ -295,26 +325,34 @@ export class DatabaseSession implements RecoverableSession {
     if (id) this.#parts.connections.tunnels.closeTunnel(id)
   }
 
-  /** Gives up a session that cannot be opened again. */
-  lose(reason: string): void {
-    logger.error('[ketrel] connection unrecoverable:', reason)
-    this.forget()
-  }
-
-  /** Forgets a session that ended without the user's doing, and tells the page. */
-  forget(): void {
+  /** Forgets a session that ended without the user's doing. `failure`: why it could not be opened again. */
+  forget(failure: string | null = null): void {
     if (this.#retained) {
-      this.#lost = { session: this.#retained, settings: this.#settings }
+      this.#lost = { session: this.#retained, memory: this.#memory }
     }
     this.clearSession()
-    this.#parts.push('ketrel:worker:reset')
+    this.#parts.push('ketrel:worker:reset', failure)
   }
 
   async isLost(): Promise<boolean> {
+    if (this.#isAsleep) return true
     return this.#send(LOOK_UP, 'queryResult').then(() => false, isLostConnection)
   }
 
-  /** Recovers from a loss that no request has met. The page would go on showing the transaction that died with it. */
+  /** Notes that the session has ended while no request used it. */
+  noteEnd({ inTransaction }: { readonly inTransaction: boolean }): void {
+    // The page would go on showing the transaction that died with it.
+    if (inTransaction) void this.recoverFromLoss()
+    else this.#parts.push('ketrel:conn:asleep')
+  }
+
+  /** Opens such a session again, before the user needs it. If that fails, their next request tries once more. */
+  async wake(): Promise<void> {
+    await this.settled()
+    if (this.#retained && (await this.isLost())) await this.#recovery.wake()
+  }
+
+  /** Recovers from a loss that no request has met. */
   async recoverFromLoss(): Promise<void> {
     // The page learns of a failure from the events that the recovery sends.
     await this.callWorker(LOOK_UP, 'queryResult').catch(() => {})
@@ -329,13 +367,15 @@ export class DatabaseSession implements RecoverableSession {
     }
     return this.#gate.serialize(async () => {
       assertStillWanted()
-      const localEnd = lost.tunnelled ? await this.#reopenTunnel(lost) : undefined
-      assertStillWanted()
-      const connected = await this.#connect({ ...lost.config, ...localEnd })
+      this.#asleep = lost // from here on, the worker may have no session at all
+      const connected = await this.#dialAgain(lost, assertStillWanted)
       // Before all that waits.
-      await this.#restoreSettings(this.#settings, connected.engine, { withRole: true })
+      this.#memory = await this.#restore(this.#memory, connected.engine, { withRole: true })
       if (this.#retained !== lost) throw new Error('The worker ended right after it reconnected.')
       this.#retain(lost, connected)
+      if (lost.connectionGen !== undefined) {
+        this.#continued = new Set([...this.#continued, lost.connectionGen])
+      }
       const { serverVersion, engine, connectionGen = 0 } = connected
       logger.info(
         `[ketrel] reconnected to ${lost.config.host}:${lost.config.port} (generation ${connectionGen})`,
@@ -350,46 +390,51 @@ export class DatabaseSession implements RecoverableSession {
     })
   }
 
-  /** Sends the settings to the new session, which knows then what it lacks of the one before. */
-  async #restoreSettings(
-    before: SessionSettings | undefined,
+  async #dialAgain(lost: RetainedSession, assertStillWanted: () => void): Promise<Connected> {
+    const { id, config, tunnelled } = lost
+    const { connections, settings, vault } = this.#parts
+    const ssh = tunnelled && vault.getFullSshConfig(id, settings.read().connectionSsh)
+    try {
+      const localEnd = tunnelled ? await this.#reopenTunnel(lost) : undefined
+      assertStillWanted()
+      return await this.#connect({ ...config, ...localEnd })
+    } catch (error) {
+      const forwardError = connections.tunnels.tunnelForwardError(id)
+      throw await connections.diagnosedError({ error, config, ssh: ssh || undefined, forwardError })
+    }
+  }
+
+  /** Gives the new session what the user had set in the one before. Resolves to what it has then. */
+  async #restore(
+    before: SessionMemory | undefined,
     engine: ConnectionEngine,
     { withRole }: { withRole: boolean },
-  ): Promise<void> {
-    const settings = (this.#settings = new SessionSettings(
-      engine,
-      before,
-      this.#retained?.config.database,
-    ))
-    const set = before?.lasting.filter(({ isOfPage }) => withRole || !isOfPage) ?? []
-    try {
-      const lacking: SessionSetting[] = []
-      for (const setting of set) {
-        const { request, isRepeatable, isLacking } = setting
-        if (isLacking || !isRepeatable) {
-          lacking.push(setting)
-          continue
-        }
-        await this.#send(request, 'queryResult').catch((error: unknown) => {
+  ): Promise<SessionMemory> {
+    before?.noteEnd()
+    const memory = new SessionMemory(engine, before)
+    for (const possession of before?.kept ?? []) {
+      const { again, isOfPage } = possession
+      if (isOfPage && !withRole) continue
+      const restored = again && this.#send(again, 'queryResult')
+      const failure = await restored?.then(
+        () => undefined,
+        (error: unknown) => {
           if (isLostConnection(error)) throw error
-          lacking.push({ ...setting, failure: errorText(error) })
-        })
-      }
-      for (const setting of lacking) settings.noteLacking(setting)
-      if (engine === 'mysql' || engine === 'postgres' || opensFile(engine)) {
-        await noteHiddenUses(settings, set, before?.calls ?? new Map(), engine, this.#ask)
-        if (before) await noteHiddenSettings(settings, before, engine, this.#ask)
-      }
-    } catch (error) {
-      this.#settings = before // for the next attempt
-      throw error
+          return errorText(error)
+        },
+      )
+      memory.inherit(possession, failure)
     }
+    return memory
   }
 
   /** Reads in the user's session, for ourselves. */
   readonly #ask: Ask = async (sql, params) => {
+    const epoch = this.#epoch
     const request = { kind: 'query', sql, params, internal: true } as const
-    return openedRows((await this.#send(request, 'queryResult')).result.rows)
+    const { result } = await this.#send(request, 'queryResult')
+    if (this.#epoch !== epoch) throw new Error('The connection was changed. Nothing was sent.')
+    return openedRows(result.rows)
   }
 
   async #reopenTunnel({ id, config, sshServer }: RetainedSession): Promise<LocalEnd> {
@@ -427,9 +472,9 @@ export class DatabaseSession implements RecoverableSession {
 
   #retain(
     { config, tunnelled, sshServer }: Pick<RetainedSession, 'config' | 'tunnelled' | 'sshServer'>,
-    { engine, serverVersion, pooling }: Connected,
+    { engine, serverVersion, pooling, connectionGen }: Connected,
   ): void {
-    const server = { engine, serverVersion, pooling }
+    const server = { engine, serverVersion, pooling, connectionGen }
     this.#retained = { id: config.id, config, tunnelled, sshServer, ...server }
   }
 

@@ -19,6 +19,11 @@ export function workerFailure(reply: WorkerError): Error {
   return lost
 }
 
+/** For a request that finds no session to run in. */
+export function neverSent(): Error {
+  return Object.assign(new ConnectionLostError('the connection was closed'), { unsent: true })
+}
+
 /** Whether the worker, which knows the driver's error and not only its message, found the connection lost. */
 export function isLostConnection(failure: unknown): failure is ConnectionLostError {
   return failure instanceof ConnectionLostError

@@ -206,7 +206,7 @@ export class WorkerSupervisor {
       case 'redisPubsub':
       case 'pgNotice':
       case 'pgNotification':
-      case 'transactionLost':
+      case 'sessionEnded':
       case 'openingProgress':
       case 'importProgress':
       case 'exportProgress':

@@ -129,6 +129,7 @@ export const bridgeMethods = {
       (config: Draft<typeof ConnectionConfig>) => [config],
     ),
     disconnect: request(IpcChannel.ConnectionDisconnect, answer<void>),
+    wake: request(IpcChannel.ConnectionWake, answer<void>),
     // ssh: null means no tunnel, absent the saved tunnel of this connection
     test: request(
       IpcChannel.ConnectionTest,

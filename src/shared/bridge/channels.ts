@@ -14,6 +14,8 @@ export const IpcChannel = {
   ConnectionIntrospect: 'ketrel:conn:introspect',
   ConnectionPickFile: 'ketrel:conn:pickFile',
   ConnectionPickSqlite: 'ketrel:conn:pickSqlite',
+  ConnectionWake: 'ketrel:conn:wake',
+  ConnectionAsleepEvent: 'ketrel:conn:asleep',
   ConnectionRecoveredEvent: 'ketrel:conn:recovered',
 
   SqliteBackupCopy: 'ketrel:sqlite:backupCopy',
@@ -253,6 +255,7 @@ export const eventChannels = [
   'ketrel:import:progress',
   'ketrel:export:progress',
   IpcChannel.WorkerResetEvent,
+  IpcChannel.ConnectionAsleepEvent,
   IpcChannel.ConnectionRecoveredEvent,
   IpcChannel.SshHostKeyPromptEvent,
   IpcChannel.AdminJobEvent,

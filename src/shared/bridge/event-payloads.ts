@@ -30,7 +30,8 @@ interface Payloads extends Record<MenuChannel, []> {
   'ketrel:pg:notification': [notification: PgNotification]
   'ketrel:import:progress': [progress: ImportProgress]
   'ketrel:export:progress': [progress: ExportProgress]
-  'ketrel:worker:reset': []
+  'ketrel:worker:reset': [failure: string | null] // of the attempt to bring the connection back
+  'ketrel:conn:asleep': [] // it ended while nobody used it
   'ketrel:conn:recovered': [recovered: ConnectionRecovered]
   'ketrel:ssh:hostKeyPrompt': [prompt: SshHostKeyPrompt]
   'ketrel:admin:jobEvent': [event: AdminJobEvent]

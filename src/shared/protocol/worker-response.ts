@@ -109,7 +109,8 @@ const rowsAhead = message('rowsAhead', {
 
 const events = [
   event('redisPubsub', 'pubsub-event', { message: RedisPubsubMessage }),
-  event('transactionLost', 'transaction-lost-event', {}), // while no request was under way
+  // The user's session, while no request used it.
+  event('sessionEnded', 'session-ended-event', { inTransaction: z.boolean() }),
   event('pgNotice', 'notice-event', { notice: PgNotice }),
   event('pgNotification', 'pg-notification-event', { notification: PgNotification }),
   event('exportProgress', 'export-progress', { progress: ExportProgress }),

@@ -42,7 +42,7 @@ test('the page acts on what the application tells it, and answers before a resta
     args: [{ connectionId: 'a' }],
   })
 
-  tell('ketrel:worker:reset')
+  tell('ketrel:worker:reset', null)
   expect(session.getState().connectionState).toBe('idle')
   window.dispatchEvent(new Event('online')) // it would try again in two seconds
   await vi.waitFor(() => expect(session.getState().activeConfig?.id).toBe('a'))

@@ -1,6 +1,7 @@
 // Handles what the application sends to the page: menu commands, notices, lost connections, updates.
 
 import { menuChannel, MENU_OPERATIONS } from '../../shared/bridge/channels'
+import { readConnectError } from '../../shared/connections/connect-error'
 import { ConnectionRecovered } from '../../shared/connections/connection-recovered'
 import { chooseCommand } from '../commands/choose-command'
 import { tellWhyNot } from '../commands/tell-why-not'
@@ -19,6 +20,7 @@ import { handleLaunch } from '../store/workspace/launch-actions'
 import { showSnapshot } from '../store/workspace/use-workspace'
 import { bridgePlatform } from '../base/page-platform'
 import { answerClosing } from './report-unsaved-state'
+import { wakeOnNextPress } from './wake-connection'
 
 const BACK_SHOWN_MS = 8_000
 
@@ -49,11 +51,13 @@ export function listenToApplication(): () => void {
     on('ketrel:workspace:changed', showSnapshot),
     on('ketrel:launch:action', (action) => void handleLaunch(action)),
     on('ketrel:worker:reset', bringBackLostSession),
+    on('ketrel:conn:asleep', wakeOnNextPress),
     on('ketrel:conn:recovered', (event) => {
       const { data } = ConnectionRecovered.safeParse(event)
       if (data) session().handleConnectionRecovered(data)
     }),
   ]
+  const { retryAtOnce } = useReconnect.getState()
   window.addEventListener('online', retryAtOnce)
   return () => {
     window.removeEventListener('online', retryAtOnce)
@@ -61,7 +65,7 @@ export function listenToApplication(): () => void {
   }
 }
 
-function bringBackLostSession(): void {
+function bringBackLostSession(failure: string | null): void {
   const { connectionState, activeConfig, savedConnections, txnState, handleWorkerReset } =
     useSession.getState()
   handleWorkerReset()
@@ -70,7 +74,8 @@ function bringBackLostSession(): void {
   }
   const lost = connectionState === 'connected' ? activeConfig?.id : undefined
   const saved = savedConnections.find(({ id }) => id === lost)
-  if (saved) useReconnect.getState().start(saved, 'lost')
+  const known = failure === null ? undefined : readConnectError(failure)
+  if (saved) useReconnect.getState().start(saved, 'lost', known)
   if (useSession.getState().isLostScreenKept) tellKeptWork({ comesBack: saved !== undefined })
 }
 
@@ -95,12 +100,6 @@ function tellKeptWork({ comesBack }: { comesBack: boolean }): void {
     const back = { title: 'The connection is back', detail: 'You can save what you typed.' }
     push({ id, tone: 'info', ...back, actions: [] }, BACK_SHOWN_MS)
   })
-}
-
-/** Reconnects without waiting when the network is back. */
-function retryAtOnce(): void {
-  const { phase, reconnectNow } = useReconnect.getState()
-  if (phase === 'waiting' || phase === 'failed') void reconnectNow()
 }
 
 /** The application restarts for an update as soon as this has answered. */

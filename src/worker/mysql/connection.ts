@@ -50,8 +50,8 @@ const CONNECT_AGAIN_AFTER_MS = [50, 150, 500] // when the server knew of no free
 type Role = 'primary' | 'aux'
 
 export class MysqlConnection {
-  /** The server ended a transaction that waited for the user: no answer will say so. */
-  onTransactionLost = (): void => {}
+  /** Called when the user's session ends while no request uses it: no answer will say so. */
+  onIdleEnd: (inTransaction: boolean) => void = () => {}
   generation = 0
   lostInTxn = false
   #config: ConnectionConfig | undefined
@@ -449,7 +449,8 @@ export class MysqlConnection {
     const error = new ConnectionLostError(reason)
     const aux = this.#aux
     if (!primary) return error
-    const isUnnoticed = primary.txnState !== 'none' && !primary.isBusy
+    const isIdle = !primary.isBusy
+    const inTransaction = primary.txnState !== 'none'
     console.error(`[ketrel] mysql connection lost: ${reason}`)
     this.#lostReason = reason
     this.lostInTxn = primary.txnState === 'active' && !primary.mayBeCommitting
@@ -458,7 +459,7 @@ export class MysqlConnection {
     this.#aux = undefined
     primary.close(error)
     aux?.close(error)
-    if (isUnnoticed) this.onTransactionLost()
+    if (isIdle) this.onIdleEnd(inTransaction)
     return error
   }
 }

@@ -52,8 +52,8 @@ export class MysqlDriver implements SqlEngineDriver {
   readonly #connection = new MysqlConnection()
 
   /** See `MysqlConnection`. */
-  set onTransactionLost(listener: () => void) {
-    this.#connection.onTransactionLost = listener
+  set onIdleEnd(listener: (inTransaction: boolean) => void) {
+    this.#connection.onIdleEnd = listener
   }
 
   connect(

@@ -101,8 +101,8 @@ export class PostgresConnection {
     watch: (session) => this.#watch(session),
     withIdlePrimary: (job) => this.#withIdlePrimary(job),
   })
-  /** The server ended a transaction that waited for the user: no answer will say so. */
-  onTransactionLost = (): void => {}
+  /** Called when the user's session ends while no request uses it: no answer will say so. */
+  onIdleEnd: (inTransaction: boolean) => void = () => {}
   generation = 0
   holder: PrimaryHolder | undefined
   #config: ConnectionConfig | undefined
@@ -232,7 +232,8 @@ export class PostgresConnection {
     const sessions = this.#sessions
     if (!sessions) return
     const { primary } = sessions
-    const isUnnoticed = primary.txnState !== 'none' && !primary.isBusy
+    const isIdle = !primary.isBusy
+    const inTransaction = primary.txnState !== 'none'
     console.error(`[ketrel] postgres connection lost: ${reason}`)
     this.#lostReason = reason
     const isTold = this.holder?.tellsLoss === true
@@ -244,7 +245,7 @@ export class PostgresConnection {
       if (this.#config) this.#leftovers.note(this.#config, session)
       session.destroy()
     }
-    if (isUnnoticed) this.onTransactionLost()
+    if (isIdle) this.onIdleEnd(inTransaction)
   }
 
   /** The user's session, alive and with the wanted statement timeout and role. */

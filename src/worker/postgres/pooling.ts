@@ -50,9 +50,7 @@ export async function assertKeepsTransactions(session: PostgresSession): Promise
 export function refuseSessionStatement(sql: string): void {
   const skeleton = sqlSkeleton(sql)
   const found = LEAVES_BEHIND.find(({ finds }) => finds.test(skeleton))
-  const holds = heldInSession(sql, 'postgres').some(
-    ({ name, isReleased }) => !isReleased && !name.startsWith('macro '), // setseed() harms nobody
-  )
+  const holds = heldInSession(sql, 'postgres').some(({ isReleased }) => !isReleased)
   const { what, instead = 'Connect to the server itself for it.' } = found ?? (holds ? HELD : {})
   if (what === undefined) return
   throw new Error(

@@ -14,9 +14,10 @@ import {
 } from '../request-handlers'
 
 export function sessionRequests({ session, emit }: HandlerContext) {
-  const tellLoss = () => emit({ kind: 'transactionLost', id: 'transaction-lost-event' })
-  session.driver('postgres').connection.onTransactionLost = tellLoss
-  session.driver('mysql').onTransactionLost = tellLoss
+  const tellEnd = (inTransaction: boolean) =>
+    emit({ kind: 'sessionEnded', id: 'session-ended-event', inTransaction })
+  session.driver('postgres').connection.onIdleEnd = tellEnd
+  session.driver('mysql').onIdleEnd = tellEnd
   session.driver('duckdb').onOpening = (percent) =>
     emit({ kind: 'openingProgress', id: 'opening-progress', percent })
 

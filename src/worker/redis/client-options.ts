@@ -8,6 +8,7 @@ import { buildTlsClientOptions } from '../../shared/connections/tls-policy'
 import type { Endpoint } from './endpoint'
 
 const CONNECT_TIMEOUT_MS = 10_000
+const KEEPALIVE_INITIAL_DELAY_MS = 10_000 // lets the system notice a dead socket that looks writable
 const SLOTS_TIMEOUT_MS = 5_000
 const SLOTS_REFRESH_MS = 5_000
 const CLUSTER_RETRY_MS = 200
@@ -70,6 +71,7 @@ function nodeOptions({ user, password }: ConnectionConfig) {
     password: password || undefined,
     lazyConnect: true,
     connectTimeout: CONNECT_TIMEOUT_MS,
+    keepAlive: KEEPALIVE_INITIAL_DELAY_MS,
     enableReadyCheck: true,
     maxRetriesPerRequest: 1,
     autoResendUnfulfilledCommands: false, // the server may have run them before the connection broke

@@ -2,6 +2,7 @@
 // Whoever needs one borrows it for as long as a piece of work takes, so that none is closed under it.
 
 import type { Cluster, Redis } from 'ioredis'
+import type { Socket } from 'node:net'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { answerInTime } from '../patient-connect'
@@ -19,6 +20,8 @@ const IDLE_MS = 300_000
 const SWEEP_EVERY_MS = 60_000
 const LOOK_EVERY_MS = 3_000
 const SILENT = 'the server does not answer'
+const SILENCE_MS = 15_000
+const SILENCE_OF_TYPED_MS = 120_000 // a script may take long, but after this the page has given it up
 
 export interface OpenSession {
   readonly config: ConnectionConfig
@@ -29,6 +32,7 @@ export interface OpenSession {
 interface OpenDatabase {
   readonly client: Promise<Redis>
   borrowers: number
+  typedCommands: number // that run now
   lastUsed: number
 }
 
@@ -114,11 +118,18 @@ export class RedisConnections {
     return number
   }
 
-  /** `key` is what the work is about: on a cluster, nothing is sent to a node that does not answer. */
+  /**
+   * `key` is what the work is about: on a cluster, nothing is sent to a node that does not answer. `isTyped`: the user
+   * typed the command, which may take the server long.
+   */
   async use<Outcome>(
     database: number | undefined,
     work: (client: RedisClient) => Promise<Outcome>,
-    { isChange = false, key }: { isChange?: boolean; key?: Word | undefined } = {},
+    {
+      isChange = false,
+      isTyped = false,
+      key,
+    }: { isChange?: boolean; isTyped?: boolean; key?: Word | undefined } = {},
   ): Promise<Outcome> {
     const number = this.requireDatabase(database)
     if (this.#cluster) {
@@ -130,13 +141,16 @@ export class RedisConnections {
     }
     const open = this.#databases.get(number) ?? this.#open(this.session, number)
     open.borrowers++
+    if (isTyped) open.typedCommands++
     try {
-      return await work(await open.client)
+      const client = await open.client
+      return await unlessSilent(client, work(client), () => open.typedCommands > 0)
     } catch (error) {
       if (isRefusal(error, 'moved ')) throw onOtherNode(error)
       throw isUnanswered(error) ? new ConnectionLostError(SILENT, { cause: error }) : error
     } finally {
       open.borrowers--
+      if (isTyped) open.typedCommands--
       open.lastUsed = Date.now()
     }
   }
@@ -228,7 +242,7 @@ export class RedisConnections {
       opened.disconnect()
       throw new Error('not connected')
     })
-    const open: OpenDatabase = { client, borrowers: 0, lastUsed: Date.now() }
+    const open: OpenDatabase = { client, borrowers: 0, typedCommands: 0, lastUsed: Date.now() }
     this.#databases.set(database, open)
     client.catch(() => {
       if (this.#databases.get(database) === open) this.#databases.delete(database)
@@ -310,6 +324,35 @@ function ofSilentNode(cause: unknown, isChange: boolean): Error {
  */
 function isUnanswered(error: unknown): boolean {
   return error instanceof Error && error.name === 'MaxRetriesPerRequestError'
+}
+
+/**
+ * Hangs up when a line stays silent although an answer is due, and the client connects anew. Nobody would be told
+ * otherwise, and whoever comes later would wait on the same line.
+ */
+async function unlessSilent<Outcome>(
+  client: Redis,
+  work: Promise<Outcome>,
+  isTyped: () => boolean,
+): Promise<Outcome> {
+  const heard = () => (client.stream as Socket).bytesRead
+  let heardBefore = heard()
+  let silentMs = 0
+  let check: NodeJS.Timeout | undefined
+  const silence = new Promise<never>((_resolve, reject) => {
+    check = setInterval(() => {
+      silentMs = heard() === heardBefore ? silentMs + SILENCE_MS : 0
+      heardBefore = heard()
+      if (silentMs < (isTyped() ? SILENCE_OF_TYPED_MS : SILENCE_MS)) return
+      reject(new ConnectionLostError(SILENT))
+      client.stream.destroy()
+    }, SILENCE_MS)
+  })
+  try {
+    return await Promise.race([work, silence])
+  } finally {
+    clearInterval(check)
+  }
 }
 
 function findNodes(cluster: Cluster): Promise<void> {

@@ -1,6 +1,7 @@
 import type { Redis } from 'ioredis'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { openRedis, redisConfig, startRedisRelay } from '../../../tests/support/redis'
+import { startRelay } from '../../../tests/support/relay'
 import { servers } from '../../../tests/support/servers'
 import { startWorker, WorkerRequestError, type TestWorker } from '../../../tests/support/worker'
 import { CONNECTION_LOST } from '../../shared/errors/connection-lost'
@@ -13,8 +14,8 @@ beforeAll(async () => {
 })
 afterAll(() => worker.stop())
 
-const push = () =>
-  worker.ask('redisWrite', { op: { kind: 'listPush', key: 'list', side: 'r', values: ['x'] } })
+const push = (key = 'list') =>
+  worker.ask('redisWrite', { op: { kind: 'listPush', key, side: 'r', values: ['x'] } })
 const lossOf = (request: Promise<unknown>) =>
   request.then(
     () => 'answered',
@@ -29,6 +30,24 @@ test('a write whose answer was lost is reported, and not sent again', async () =
   expect(await redis.llen('list')).toBe(1)
   await push() // the connection has come back, to the same database
   expect(await redis.llen('list')).toBe(2)
+})
+
+test('a line that falls silent is given up, but not while a typed command takes its time', async () => {
+  const line = await startRelay(servers.redis)
+  onTestFinished(() => line.stop())
+  const address = { ...servers.redis, host: '127.0.0.1', port: line.port }
+  await worker.ask('connect', { config: redisConfig(address, { database: '2' }) })
+  const pushed = push('silent')
+  void line.stall()
+  const typed = worker.ask('redisCommand', { parts: ['EVAL', `return 'done'`, '0'] })
+  await new Promise((resolve) => setTimeout(resolve, 32_000)) // nobody waits for longer
+  line.goOn()
+  await pushed
+  expect((await typed).result).toMatchObject({ reply: expect.anything() })
+  void line.stall()
+  expect(await lossOf(push('silent'))).toBe(CONNECTION_LOST)
+  line.goOn()
+  await push('silent')
 })
 
 test('a server that goes away is reported', async () => {

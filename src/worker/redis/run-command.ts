@@ -72,7 +72,11 @@ async function runShared(
   const isChange = access === 'write'
   const key = connections.isCluster ? await firstKey(command) : undefined
   const anywhere = () =>
-    connections.use(database, (client) => send(client, withBytes(command)), { isChange, key })
+    connections.use(database, (client) => send(client, withBytes(command)), {
+      isChange,
+      isTyped: true,
+      key,
+    })
   if (!connections.isCluster || key !== undefined) return anywhere()
   const forOthers = commandForOthers(command)
   if (forOthers) return runOnAllNodes(connections, database, command, forOthers)

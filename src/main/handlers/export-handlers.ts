@@ -3,12 +3,15 @@
 
 import { files } from '../../desktop/files/in-file-process'
 import { hasCode } from '../../shared/errors/error-code'
+import { lossOf } from '../../shared/errors/loss'
 import { ExportSaveRequest } from '../../shared/exports/export-job'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import type { AppContext } from '../app-context'
 import type { Handlers } from './register-handlers'
 import { validated } from './validated'
+
+const CUT_OFF = 'The connection was lost before the file was complete. Export again.'
 
 export function exportHandlers({ session, settings, shell }: AppContext) {
   return {
@@ -44,8 +47,9 @@ export function exportHandlers({ session, settings, shell }: AppContext) {
         const { rowCount, bytesWritten } = written
         return { ok: true, filePath: written.filePath, rowCount, bytesWritten }
       } catch (failure) {
-        if (!hasCode(failure, 'EXPORT_CANCELLED')) throw failure
-        return { ok: false, canceled: true }
+        if (hasCode(failure, 'EXPORT_CANCELLED')) return { ok: false, canceled: true }
+        // An export only reads, so nobody has to look what became of the data.
+        throw lossOf(failure) ? new Error(CUT_OFF, { cause: failure }) : failure
       }
     },
     'ketrel:export:cancel': async (_sender, jobId) => {

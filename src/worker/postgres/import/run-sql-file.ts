@@ -64,6 +64,7 @@ async function runStatement(
     const control = FORBIDDEN.find(({ pattern }) => pattern.test(skeleton))?.name
     if (control) throw fail(`Transaction control (${control}) is not allowed in an imported file`)
   }
+  if (COPIES_ROWS.test(sql.slice(codeStart(sql)))) throw fail(USE_RESTORE)
   const reason = unsupportedStatementReason(sql)
   if (reason !== null) throw fail(reason)
 
@@ -93,6 +94,11 @@ function withoutRestriction(sql: string): string {
   const line = /^\\(?:un)?restrict[ \t]+\w+[ \t]*\r?(?:\n|$)/.exec(sql.slice(start))?.[0]
   return line === undefined ? sql : sql.slice(start + line.length)
 }
+
+/** Such as pg_dump writes, unless it is told to write INSERTs. */
+const COPIES_ROWS = /^copy\b[^;]*\bfrom\s+stdin\b/i
+const USE_RESTORE =
+  'This file holds its rows as COPY … FROM stdin, as a backup does. Use “Restore database…” for it.'
 
 const CONTROL_HEADS = new Set([
   ...['begin', 'start', 'commit', 'end', 'rollback', 'abort', 'prepare', 'set'],

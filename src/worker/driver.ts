@@ -14,12 +14,13 @@ import type { IntrospectOpts, SchemaInfo } from '../shared/schema/schema-info'
 export interface EngineDriver {
   /**
    * Closes what was open and resolves to the server's version. Load heavy packages here. The signal ends a
-   * connect that waits for a server.
+   * connect that waits for a server. `tried` has the same connection open, and may be taken over or left alone.
    */
   connect(
     config: ConnectionConfig,
     statementTimeoutMs?: number,
     signal?: AbortSignal,
+    tried?: EngineDriver,
   ): Promise<string>
   /** Undefined unless a pooler stands before the server. */
   readonly pooling?: Pooling | undefined

@@ -10,6 +10,7 @@ import type { EngineDriver, SqlEngineDriver } from './driver'
 import { createDriver, isSqlDriver } from './engines'
 import { readForModel } from './read-for-model'
 import { CANCELLED_BY_USER } from './statement-refusals'
+import { keepTried } from './tried-connection'
 
 const IS_BEING_CHANGED =
   'is being changed by a transaction that is still open, so its structure cannot be read. Try again once ' +
@@ -23,20 +24,25 @@ interface IsolatedRead {
 
 const running = new Map<string, IsolatedRead>()
 
+/** `isKept`: a connect follows at once, which may take the connection over. */
 export async function runIsolatedTestConnect(
   config: ConnectionConfig,
+  { isKept = false }: { isKept?: boolean | undefined } = {},
 ): Promise<ConnectResult & { clusterStatus?: string | null }> {
   const driver: EngineDriver = createDriver(config.engine)
+  let isOpen = false
   try {
     const serverVersion = await driver.connect(config)
     const clusterStatus = await driver.clusterStatus?.().catch(() => null)
+    isOpen = true
     return {
       serverVersion,
       engine: config.engine,
       ...(clusterStatus !== undefined && { clusterStatus }),
     }
   } finally {
-    await driver.disconnect()
+    if (isOpen && isKept) keepTried(config, driver)
+    else await driver.disconnect()
   }
 }
 

@@ -7,6 +7,7 @@ import type {
 } from '../shared/connections/connection-config'
 import type { WorkerRequestKind } from '../shared/protocol/worker-request'
 import type { EngineDriver, SqlEngineDriver } from './driver'
+import { takeTried } from './tried-connection'
 import { createDriver, isSqlDriver, type DriverOf } from './engines'
 
 export class OpenSession {
@@ -45,7 +46,9 @@ export class OpenSession {
     const { engine } = config
     const driver = this.driver(engine)
     signal.throwIfAborted()
-    const serverVersion = await driver.connect(config, statementTimeoutMs, signal)
+    const tried = takeTried(config)
+    const serverVersion = await driver.connect(config, statementTimeoutMs, signal, tried)
+    void tried?.disconnect() // closes what was not taken over
     this.#engine = engine
     this.#connectionGen++
     if (isSqlDriver(driver)) driver.setConnectionGen(this.#connectionGen)

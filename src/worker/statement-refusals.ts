@@ -18,6 +18,8 @@ export const TRANSACTION_ABORTED =
   'The current transaction has failed (aborted). Roll it back before running this.'
 export const ONE_SESSION_IN_USE =
   'This login may open only one session, and your transaction has it. Commit or roll back first.'
+export const NO_SESSION_BESIDE =
+  'No second session could be opened beside your transaction, which goes on. Try again, or commit or roll back first.'
 export const READ_ONLY_SWITCHED_MESSAGE =
   'Read-only connection: this transaction was switched to read-write, so it has been rolled back.'
 export const READ_ONLY_WROTE_MESSAGE =
@@ -47,4 +49,9 @@ export function assertSameGeneration(what: PreparedWrite, given: number, current
   throw new Error(
     `connection generation mismatch: ${what} is for generation ${given}, current is ${current}`,
   )
+}
+
+/** Why a session is lost that the server may still take for open. */
+export function hungUp(silentMs: number): string {
+  return `Ketrel hung up, because the server had not answered for ${Math.round(silentMs / 1_000)} s`
 }

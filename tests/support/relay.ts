@@ -6,12 +6,16 @@ import { freePort } from '../../scripts/free-port.mjs'
 
 export interface Relay {
   readonly port: number // on 127.0.0.1
-  /** Nothing gets through any more, and neither side is told. Waits until the client sends something. */
+  /** Nothing gets through any more, and neither side is told. Waits until a client sends something. */
   stall(): Promise<void>
+  /** Ends the stall. What was sent meanwhile arrives now. */
+  goOn(): void
   cut(): void
   stop(): void
   /** How often a client has said something after an answer had reached it, on all connections together. */
   readonly roundTrips: number
+  /** The most that any single connection has made, its opening included: what the user has waited for. */
+  readonly roundTripsOfOne: number
 }
 
 /**
@@ -24,24 +28,28 @@ export async function startRelay(
   { delayMs = 0 } = {},
 ): Promise<Relay> {
   const sockets = new Set<Socket>()
-  const clients = new Set<Socket>()
   let roundTrips = 0
+  let roundTripsOfOne = 0
+  let hasHeard = () => {}
+  let stalled: Promise<void> | undefined
+  let goOn = () => {}
   const listener = createServer((client) => {
-    clients.add(client)
     let answeredBytes = 0
+    let ownTrips = 1
     client.on('data', () => {
-      if (client.bytesWritten === answeredBytes) return
+      hasHeard()
+      if (ownTrips > 1 && client.bytesWritten === answeredBytes) return
+      if (client.bytesWritten > answeredBytes) roundTrips++
       answeredBytes = client.bytesWritten
-      roundTrips++
+      roundTripsOfOne = Math.max(roundTripsOfOne, ++ownTrips)
     })
-    client.on('close', () => clients.delete(client))
     const onward = connect(server.port, server.host)
     for (const socket of [client, onward]) {
       sockets.add(socket)
       socket.on('error', () => {}).on('close', () => sockets.delete(socket))
     }
-    if (delayMs === 0) client.pipe(onward).pipe(client)
-    else client.pipe(delayed(delayMs)).pipe(onward).pipe(delayed(delayMs)).pipe(client)
+    const line = () => delayed(delayMs, () => stalled)
+    client.pipe(line()).pipe(onward).pipe(line()).pipe(client)
   })
   await once(listener.listen(port || (await freePort()), '127.0.0.1'), 'listening')
   const cut = () => {
@@ -49,9 +57,13 @@ export async function startRelay(
   }
   return {
     port: (listener.address() as AddressInfo).port,
-    async stall() {
-      for (const socket of sockets) socket.unpipe()
-      await Promise.race([...clients].map((client) => once(client.resume(), 'data')))
+    stall() {
+      stalled ??= new Promise((resolve) => (goOn = resolve))
+      return new Promise((resolve) => (hasHeard = resolve))
+    },
+    goOn() {
+      stalled = undefined
+      goOn()
     },
     cut,
     stop() {
@@ -61,18 +73,26 @@ export async function startRelay(
     get roundTrips() {
       return roundTrips
     },
+    get roundTripsOfOne() {
+      return roundTripsOfOne
+    },
   }
 }
 
-function delayed(delayMs: number): Duplex {
+function delayed(delayMs: number, stalled: () => Promise<void> | undefined): Duplex {
   const later = new PassThrough()
+  const arrive = async (deliver: () => void) => {
+    if (delayMs > 0) await new Promise((resolve) => setTimeout(resolve, delayMs))
+    while (stalled()) await stalled()
+    deliver()
+  }
   const earlier = new Writable({
     write(chunk, _encoding, done) {
-      setTimeout(() => later.write(chunk), delayMs)
+      void arrive(() => later.write(chunk))
       done()
     },
     final(done) {
-      setTimeout(() => later.end(), delayMs)
+      void arrive(() => later.end())
       done()
     },
   })

@@ -1,7 +1,7 @@
 // The functions that read SQL, cells and the messages of servers, whatever their length. A test checks that
 // no long text can halt them, and `npm run measure` shows how fast they are.
 
-import { isReplaySafeSql } from '../../src/main/connections/replay-safe-sql'
+import { isReplaySafeSql } from '../../src/shared/sql/replay-safe-sql'
 import { createPrivacyFilter } from '../../src/main/support/privacy-filter'
 import { scrubLogLines } from '../../src/main/support/scrub-log-lines'
 import { isAgentReadSql } from '../../src/shared/ai/is-agent-read-sql'

@@ -5,7 +5,7 @@ import type { ConnectionEngine } from '../../shared/connections/connection-confi
 import type { WorkerRequestInput, WorkerRequestKind } from '../../shared/protocol/worker-request'
 import { isRedisReadCommand } from '../../shared/redis/classify-redis-command'
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
-import { isReplaySafeSql } from './replay-safe-sql'
+import { isReplaySafeSql } from '../../shared/sql/replay-safe-sql'
 
 /** `retry-unsent`: sent again only if nothing of it had reached the server. */
 export type RecoveryPolicy = 'retry' | 'retry-unsent' | 'reconnect-only' | 'none'

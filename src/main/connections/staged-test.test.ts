@@ -34,11 +34,11 @@ async function testConnect(config: ConnectionConfig): Promise<TestedServer> {
   })
 }
 
-function run(given: object, tunnel: unknown = null): Promise<ConnectTestResult> {
+function run(given: object, tunnel: unknown = null, connects = false): Promise<ConnectTestResult> {
   const callWorker = ({ config }: { config: ConnectionConfig }) => testConnect(config)
   const session = { callWorker: callWorker as never }
   const config = { id: 'a', name: 'a', ...given }
-  return testConnection({ ...store, connections, session }, config, tunnel)
+  return testConnection({ ...store, connections, session }, config, tunnel, connects)
 }
 
 /** The stages that were passed, the failed one in exclamation marks, then the cause. */
@@ -107,6 +107,8 @@ test.each<[string, object, object?]>([
 ])('%s: %o', async (expected, config, tunnel = undefined) => {
   const result = await run(config, tunnel)
   expect(summary(result)).toBe(expected)
+  // A connect logs in first, and finds the same cause afterwards.
+  if (!result.ok) expect(summary(await run(config, tunnel, true))).toBe(expected)
   expect(closeTunnel).toHaveBeenLastCalledWith(expect.stringMatching(/^test:/))
 })
 

@@ -3,6 +3,7 @@
 
 import { lookup } from 'node:dns/promises'
 import { isIP } from 'node:net'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Duplex } from 'node:stream'
 import type { ConnectionConfig, ConnectResult } from '../../shared/connections/connection-config'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
@@ -29,6 +30,8 @@ export interface StagedTest {
   readonly tunnels: SshTunnels
   /** The caller closes the tunnel of this id, also after a failure. */
   readonly tunnelId: string
+  /** Logs in at once, and tries the way only when that fails or takes long, to say how far it is open. */
+  readonly isQuick?: boolean
   /** Logs in with the engine's own client. Behind a tunnel it gets the tunnel's local end. */
   readonly connect: (dialled: ConnectionConfig) => Promise<TestedServer>
 }
@@ -52,8 +55,9 @@ export async function runStagedTest(test: StagedTest): Promise<ConnectTestResult
         return `${ssh.host}:${ssh.port}`
       })
     }
-    await tryTheWay(test, stages)
-    const server = await stages.enter(config, () => test.connect(dialled))
+    const login = test.isQuick ? test.connect(dialled) : undefined
+    if (!login || !(await succeedsWithin(QUICK_LOGIN_MS, login))) await tryTheWay(test, stages)
+    const server = await stages.enter(config, () => login ?? test.connect(dialled))
     const { serverVersion, engine, clusterStatus } = server
     return {
       ok: true,
@@ -72,6 +76,16 @@ export async function runStagedTest(test: StagedTest): Promise<ConnectTestResult
     const message = cause === UNKNOWN_CAUSE ? detail : `${title}. ${detail}`
     return { ok: false, message, diagnosis, stages: stages.list }
   }
+}
+
+const QUICK_LOGIN_MS = 5_000 // on a distant server it takes eight round trips
+
+function succeedsWithin(ms: number, work: Promise<unknown>): Promise<boolean> {
+  const succeeds = work.then(
+    () => true,
+    () => false,
+  )
+  return Promise.race([succeeds, pause(ms, false, { ref: false })])
 }
 
 /** Tries the steps from the name's look-up to the TLS handshake, as far as this connection has them. */

@@ -16,11 +16,15 @@ type Services = Pick<AppContext, 'vault' | 'settings' | 'connections'> & {
   readonly session: Pick<AppContext['session'], 'callWorker'>
 }
 
-/** `tunnel` as the page sends it: absent for the saved one, null for none. Never rejects. */
+/**
+ * `tunnel` as the page sends it: absent for the saved one, null for none. `connects`: the same connection is opened right
+ * after it. Never rejects.
+ */
 export async function testConnection(
   { vault, settings, connections, session }: Services,
   sent: unknown,
   tunnel: unknown,
+  connects?: unknown,
 ): Promise<ConnectTestResult> {
   const { tunnels } = connections
   const tunnelId = `test:${randomUUID()}`
@@ -37,8 +41,11 @@ export async function testConnection(
       ssh,
       tunnels,
       tunnelId,
-      connect: (dialled) =>
-        session.callWorker({ kind: 'testConnect', config: dialled }, 'connected'),
+      isQuick: connects === true,
+      connect: (dialled) => {
+        const isKept = connects === true && !ssh // a tunnel ends with the test
+        return session.callWorker({ kind: 'testConnect', config: dialled, isKept }, 'connected')
+      },
     })
     if (!result.ok || result.warning) return result
     try {

@@ -49,7 +49,8 @@ export function connectionHandlers(app: AppContext) {
       }),
     'ketrel:conn:disconnect': () => session.serializeSessionChange(() => session.disconnect()),
     'ketrel:conn:wake': () => session.wake(),
-    'ketrel:conn:test': (_sender, sent, tunnel) => testConnection(app, sent, tunnel),
+    'ketrel:conn:test': (_sender, sent, tunnel, connects) =>
+      testConnection(app, sent, tunnel, connects),
     'ketrel:ssh:hostKeyRespond': (_sender, sent) => {
       const { requestId, accept } = (sent ?? {}) as { requestId?: unknown; accept?: unknown }
       if (typeof requestId === 'string') hostKeys.answer(requestId, accept === true)

@@ -130,14 +130,15 @@ export const bridgeMethods = {
     ),
     disconnect: request(IpcChannel.ConnectionDisconnect, answer<void>),
     wake: request(IpcChannel.ConnectionWake, answer<void>),
-    // ssh: null means no tunnel, absent the saved tunnel of this connection
+    // ssh: null means no tunnel, absent the saved tunnel of this connection. connects: it is opened right after
     test: request(
       IpcChannel.ConnectionTest,
       answer<ConnectTestResult>,
-      (config: Draft<typeof ConnectionConfig>, ssh?: Draft<typeof ConnectionSshConfig> | null) => [
-        config,
-        ssh,
-      ],
+      (
+        config: Draft<typeof ConnectionConfig>,
+        ssh?: Draft<typeof ConnectionSshConfig> | null,
+        connects?: boolean,
+      ) => [config, ssh, connects],
     ),
     introspect: request(
       IpcChannel.ConnectionIntrospect,

@@ -42,7 +42,10 @@ const lifecycle = [
     statementTimeoutMs: z.int().min(0).optional(), // 0 for none
   }),
   request('connectCancel'), // gives up the connect that is under way
-  request('testConnect', { config: ConnectionConfig }), // leaves the open session alone
+  request('testConnect', {
+    config: ConnectionConfig,
+    isKept: z.boolean().optional(), // for the connect that follows at once
+  }), // leaves the open session alone
   request('disconnect'),
   request('setStatementTimeout', { timeoutMs: z.int().min(0) }), // 0 for none
 ] as const

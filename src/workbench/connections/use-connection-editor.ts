@@ -141,7 +141,7 @@ export async function saveConnection(): Promise<void> {
  */
 export async function connect(): Promise<void> {
   await run('connecting', async (form, isOver) => {
-    if (!opensFile(form.engine) && !(await test(form, isOver))) return
+    if (!opensFile(form.engine) && !(await test(form, isOver, { connects: true }))) return
     const unprotected = await storeSettings(form)
     if (isOver()) return
     if (unprotected !== null) return reportFailure(unprotected)
@@ -191,12 +191,17 @@ async function run(activity: ConnectionEditor['activity'], step: Step): Promise<
   if (!isOver()) setState({ activity: 'idle' })
 }
 
-async function test(form: ConnectionForm, isOver: () => boolean): Promise<boolean> {
+async function test(
+  form: ConnectionForm,
+  isOver: () => boolean,
+  { connects = false } = {},
+): Promise<boolean> {
   const start = performance.now()
   const outcome = await useSession
     .getState()
-    .testConnection(connectionFromForm(form), tunnelFromForm(form))
+    .testConnection(connectionFromForm(form), tunnelFromForm(form), { connects })
   if (isOver()) return false
+  if (connects && outcome.ok) return true // what comes next says more
   setState({ report: { ...outcome, ms: performance.now() - start, form } })
   return outcome.ok
 }

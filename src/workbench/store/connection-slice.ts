@@ -78,6 +78,7 @@ export interface ConnectionSlice {
   testConnection(
     config: ConnectionConfig,
     ssh: ConnectionSshConfig | null | undefined,
+    options?: { readonly connects?: boolean }, // it is opened right after the test
   ): Promise<ConnectionTestOutcome>
   /** `isAsked`: the user has agreed to leave the SQL that was typed beside the open data files. */
   connect(config: ConnectionConfig, options?: { readonly isAsked?: boolean }): Promise<void>
@@ -295,9 +296,9 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     connectionActionGate: null,
     savedConnections: [],
 
-    async testConnection(config, ssh) {
+    async testConnection(config, ssh, { connects } = {}) {
       try {
-        const result = await ipc.conn.test(config, ssh)
+        const result = await ipc.conn.test(config, ssh, connects)
         if (!result.ok) return result
         const { serverVersion, stages, warning } = result
         return { ok: true, message: `Connected · ${shortVersion(serverVersion)}`, stages, warning }

@@ -17,10 +17,13 @@ import { ReadOnlyViolationError } from '../../shared/sql/assert-allowed-on-read-
 import { sqlReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason'
 import { CancelFailedError } from '../driver'
 import { answerInTime } from '../patient-connect'
+import { PatientWait } from '../patient-wait'
 import { settledWithin } from '../settled-within'
 import {
   assertSameGeneration,
   CANCELLED_BY_USER,
+  hungUp,
+  NO_SESSION_BESIDE,
   ONE_SESSION_IN_USE,
   READ_ONLY_SWITCHED_MESSAGE,
   stoppedError,
@@ -61,9 +64,11 @@ export class MysqlConnection {
   #auxTail: Promise<unknown> = Promise.resolve()
   #auxRefusedAt = -Infinity // when the login had no further session left
   #primaryTurns = new Turns()
+  readonly #patience = new PatientWait()
   readonly #waitingForPrimary = new Set<{ isCancelled: boolean }>()
   #isSideJobOnPrimary = false
   #lostReason: string | undefined
+  #version = ''
   #isMariaDb = false
   #statementTimeoutMs: number | undefined // the user's; without one, the server's own limit holds
 
@@ -84,21 +89,24 @@ export class MysqlConnection {
     return this.#primary?.txnState ?? 'none'
   }
 
-  /** Resolves to the server's version. */
+  /** Resolves to the server's version. Takes over what was `tried` for the same login, if that is still open. */
   async connect(
     config: ConnectionConfig,
     statementTimeoutMs = 0,
     signal?: AbortSignal,
+    tried?: MysqlConnection,
   ): Promise<string> {
     await this.disconnect()
     this.#config = config
     this.#auxRefusedAt = -Infinity
     this.#primaryTurns = new Turns()
     this.setStatementTimeout(statementTimeoutMs)
-    const primary = await this.#openFirst(config, signal)
+    const taken = tried ? tried.#handOver() : undefined
+    const primary = taken ?? (await this.#openFirst(config, signal))
+    primary.onLost = this.#lose
     try {
-      const answer = await answerInTime(whoAnswers(primary))
-      const version = serverVersion(String(answer[0] ?? ''))
+      const version = taken ? tried!.#version : await readVersion(primary)
+      this.#version = version
       this.#isMariaDb = version.startsWith('MariaDB')
       await this.#leftover.end(config, primary)
       if (this.#statementTimeoutMs) await this.#limitTime(primary, this.#statementTimeoutMs)
@@ -108,6 +116,12 @@ export class MysqlConnection {
       primary.close()
       throw error
     }
+  }
+
+  #handOver(): MysqlSession | undefined {
+    const primary = this.#primary
+    this.#primary = undefined
+    return primary
   }
 
   async disconnect(): Promise<void> {
@@ -183,7 +197,7 @@ export class MysqlConnection {
       return attempt().catch((error: unknown) => {
         if (!isAuxLost(error)) throw error
         return attempt().catch((again: unknown) => {
-          throw isAuxLost(again) ? this.#loseAll(again.message) : again
+          throw isAuxLost(again) ? this.#loseWithAux(again.message) : again
         })
       })
     })
@@ -198,9 +212,9 @@ export class MysqlConnection {
   ): Promise<Outcome> {
     const endTurn = await this.#primaryTurns.take()
     try {
+      if (this.txnState !== 'none') throw new Error(ONE_SESSION_IN_USE)
       this.#isSideJobOnPrimary = true
       const primary = await this.#checkOut(this.#current(), timeoutMs)
-      if (primary.txnState !== 'none') throw new Error(ONE_SESSION_IN_USE)
       return await read(primary)
     } finally {
       this.#isSideJobOnPrimary = false
@@ -235,6 +249,7 @@ export class MysqlConnection {
     const session = role === 'primary' ? this.#primary : this.#aux
     if (!session) return false
     session.isCancelled = true // a script ends even between two of its statements
+    if (role === 'primary' && this.#patience.cancel()) return true
     if (!session.isBusy) return false
     const statements = session.openStatements
     try {
@@ -264,7 +279,8 @@ export class MysqlConnection {
       if (!isRunning()) return
       isAlive = session.bytesRead > bytesRead || (await this.#isWorking(session))
     }
-    if (isRunning()) this.#lose(session, 'cancel unanswered')
+    // The line may only have stalled, and the user's transaction would end with the session.
+    if (isRunning() && !this.#holdsTransaction(session)) this.#lose(session, hungUp(END_CHECK_MS))
   }
 
   /** Whether the server still works for a session that does not answer. */
@@ -388,7 +404,7 @@ export class MysqlConnection {
     }
     const aux = await open().catch((error: unknown) => {
       if (isServerAnswer(errorInfoOf(error))) return undefined
-      throw isConnectionLostError(error) ? this.#loseAll((error as Error).message) : error
+      throw isConnectionLostError(error) ? this.#loseWithAux((error as Error).message) : error
     })
     if (!aux) {
       this.#auxRefusedAt = Date.now()
@@ -399,12 +415,18 @@ export class MysqlConnection {
     throw new ConnectionLostError('the connection was closed')
   }
 
+  /** Whether the session has a transaction of the user, which silence alone must not end. */
+  #holdsTransaction(session: MysqlSession): boolean {
+    return this.isPrimary(session) && session.txnState !== 'none'
+  }
+
   async #checkOut(session: MysqlSession, timeoutMs: number | undefined): Promise<MysqlSession> {
     session.isCancelled = false
     if (Date.now() - session.lastAnswerAt >= IDLE_PROBE_AFTER_MS) {
       const answer = session.run('DO 0')
-      if (!(await settledWithin(PROBE_TIMEOUT_MS, answer))) {
-        throw this.#lose(session, `no answer in ${PROBE_TIMEOUT_MS}ms`)
+      if (this.#holdsTransaction(session)) await this.#patience.until(answer)
+      else if (!(await settledWithin(PROBE_TIMEOUT_MS, answer))) {
+        throw this.#lose(session, hungUp(PROBE_TIMEOUT_MS))
       }
       await answer
     }
@@ -439,6 +461,11 @@ export class MysqlConnection {
     return error
   }
 
+  /** Without a second session the first is given up too, unless it holds a transaction of the user. */
+  #loseWithAux(cause: string): Error {
+    return this.txnState === 'none' ? this.#loseAll(cause) : new Error(NO_SESSION_BESIDE)
+  }
+
   /** With the user's session broken, the other cannot be trusted. */
   #loseAll(cause: string): ConnectionLostError {
     const primary = this.#primary
@@ -470,6 +497,11 @@ const OUT_OF_SESSIONS: readonly unknown[] = [1040, 1203, 1226]
 /** Whether the server, or this login, has no further session at the moment. */
 function isOutOfSessions(error: unknown): boolean {
   return OUT_OF_SESSIONS.includes(errorInfoOf(error)?.errno)
+}
+
+async function readVersion(session: MysqlSession): Promise<string> {
+  const answer = await answerInTime(whoAnswers(session))
+  return serverVersion(String(answer[0] ?? ''))
 }
 
 /** "5.5.5-10.11.6-MariaDB-log" is MariaDB 10.11.6: some servers put the version of an old MySQL first. */

@@ -2,6 +2,7 @@
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { MYSQL } from '../../shared/engines/sql-dialect'
+import { beforeSending } from '../../shared/errors/connection-lost'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { errorText } from '../../shared/errors/error-text'
 import { withNotices } from '../../shared/errors/failure-notices'
@@ -16,6 +17,7 @@ import { aiReadOpts } from '../ai-read-limits'
 import type {
   AiReadOptions,
   EditBatchOutcome,
+  EngineDriver,
   ExportBatch,
   GridEdit,
   QueryOptions,
@@ -60,8 +62,10 @@ export class MysqlDriver implements SqlEngineDriver {
     config: ConnectionConfig,
     statementTimeoutMs?: number,
     signal?: AbortSignal,
+    tried?: EngineDriver,
   ): Promise<string> {
-    return this.#connection.connect(config, statementTimeoutMs, signal)
+    const opened = tried instanceof MysqlDriver ? tried.#connection : undefined
+    return this.#connection.connect(config, statementTimeoutMs, signal, opened)
   }
 
   disconnect(): Promise<void> {
@@ -117,7 +121,7 @@ export class MysqlDriver implements SqlEngineDriver {
         index === 0 &&
         primary.txnState === 'none' &&
         !isTxnExemptSql(statement, 'mysql')
-      if (begins) await primary.run('START TRANSACTION')
+      if (begins) await beforeSending(() => primary.run('START TRANSACTION'))
       try {
         // Only the last result is shown.
         const isLast = index === statements.length - 1

@@ -66,7 +66,7 @@ export class MysqlSession {
   /** `onLost` is called with the reason when the session breaks, and returns the error for its readers. */
   constructor(
     private readonly client: Connection,
-    private readonly onLost: (session: MysqlSession, reason: string) => ConnectionLostError,
+    public onLost: (session: MysqlSession, reason: string) => ConnectionLostError,
   ) {
     client.on('error', ({ code, message }: NodeJS.ErrnoException) => {
       const isClosed = code === 'PROTOCOL_CONNECTION_LOST'

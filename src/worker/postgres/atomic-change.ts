@@ -4,6 +4,7 @@
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { isServerAnswer } from '../../shared/errors/server-answer'
 import type { PostgresSession } from './session'
+import type { InnerStatement, Outcome } from './statement'
 
 const UNDO_ATTEMPTS = 3
 
@@ -14,12 +15,22 @@ export class AtomicChange {
   private constructor(
     private readonly session: PostgresSession,
     private readonly savepoint: string | undefined,
+    readonly outcomesAlong: readonly Outcome[],
   ) {}
 
-  static async begin(session: PostgresSession, savepoint: string): Promise<AtomicChange> {
+  /** What is to run first `along` with it goes in the same message. */
+  static async begin(
+    session: PostgresSession,
+    savepoint: string,
+    along: readonly InnerStatement[] = [],
+  ): Promise<AtomicChange> {
     const isNested = session.txnState !== 'none'
-    await session.run(isNested ? `SAVEPOINT ${savepoint}` : 'BEGIN')
-    return new AtomicChange(session, isNested ? savepoint : undefined)
+    const sql = isNested ? `SAVEPOINT ${savepoint}` : 'BEGIN'
+    const { outcomes, error } = await session.runAll([{ sql }, ...along])
+    const change = new AtomicChange(session, isNested ? savepoint : undefined, outcomes.slice(1))
+    if (error === undefined) return change
+    if (outcomes.length > 0) await change.undoQuietly()
+    throw error
   }
 
   /** Within a transaction that was open before. */

@@ -7,6 +7,7 @@ import { errorText } from '../../shared/errors/error-text'
 import { isServerAnswer } from '../../shared/errors/server-answer'
 import { CancelFailedError } from '../driver'
 import { settledWithin } from '../settled-within'
+import { hungUp } from '../statement-refusals'
 import { dial, requestCancel } from './dial'
 import type { PostgresSession } from './session'
 import type { Statement } from './statement'
@@ -58,7 +59,7 @@ export class Cancelling {
       void this.#expectEnd(target, statements)
     } catch (error) {
       const isUnanswered = error instanceof DOMException && error.name === 'TimeoutError'
-      if (isUnanswered) connection.lose(target, `cancel (${target.role}) unanswered`)
+      if (isUnanswered) this.#hangUp(target, connection.cancelTimeoutMs())
       console.error(`[ketrel] postgres cancel (${target.role}) failed:`, error)
       throw new CancelFailedError(errorText(error), { cause: error })
     }
@@ -72,7 +73,11 @@ export class Cancelling {
     const isRunning = () => target.openStatements.some((statement) => cancelled.includes(statement))
     do await settledWithin(this.connection.closeTimeoutMs(), target.whenIdle())
     while (isRunning() && (await this.isWorking(target)))
-    if (isRunning()) this.connection.lose(target, `cancel (${target.role}) unanswered`)
+    if (isRunning()) this.#hangUp(target, this.connection.closeTimeoutMs())
+  }
+
+  #hangUp(target: PostgresSession, silentMs: number): void {
+    if (!target.holdsTransaction) this.connection.lose(target, hungUp(silentMs))
   }
 }
 

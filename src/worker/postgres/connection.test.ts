@@ -5,6 +5,7 @@ import { postgresConfig } from '../../../tests/support/worker'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { PostgresConnection } from './connection'
 import { PgListener } from './listener'
+import { PostgresDriver } from './postgres-driver'
 import type { PostgresSession } from './session'
 
 const QUICK = {
@@ -47,17 +48,28 @@ async function connectThroughProxy(database = 'postgres') {
 test('an idle connection is tried before it is used', async () => {
   const { connection, fallSilent } = await connectThroughProxy()
   const primary = await connection.checkOut()
-  await primary.run('BEGIN')
   await new Promise((resolve) => setTimeout(resolve, 150))
   expect(await connection.checkOut()).toBe(primary)
   fallSilent()
   await new Promise((resolve) => setTimeout(resolve, 150))
   const checkout = connection.checkOut()
   await expect(checkout).rejects.toThrow(
-    'connection lost: primary liveness probe failed: no answer in 2000ms',
+    'connection lost: Ketrel hung up, because the server had not answered for 2 s',
   )
   await expect(checkout).rejects.toThrow(ConnectionLostError)
-  expect(connection.lostInTxn).toBe(true)
+})
+
+test('a read goes along with the question whether the session is alive, however long it takes', async () => {
+  const { connection, fallSilent } = await connectThroughProxy()
+  const driver = new PostgresDriver(connection)
+  const sleep = () => driver.sidebandQuery('SELECT pg_sleep(3)', [], { timeoutMs: 9_000 })
+  await sleep()
+  await new Promise((resolve) => setTimeout(resolve, 150))
+  expect((await sleep()).rows).toHaveLength(1)
+  expect((await driver.query('SELECT 1')).rows).toEqual([[1]])
+  await new Promise((resolve) => setTimeout(resolve, 150))
+  fallSilent()
+  await expect(driver.query('SELECT 1')).rejects.toThrow('connection lost: Ketrel hung up')
 })
 
 test.each([
@@ -68,7 +80,7 @@ test.each([
   const running = (await connection.checkOut()).run('SELECT pg_sleep(20)')
   ofNewSessions.delayMs = delayMs
   fallSilent()
-  const lost = expect(running).rejects.toThrow('connection lost: cancel (primary) unanswered')
+  const lost = expect(running).rejects.toThrow('connection lost: Ketrel hung up')
   expect(await connection.cancel('primary').catch(String)).toEqual(outcome)
   await lost
 })

@@ -22,6 +22,7 @@ import { settledWithin } from '../settled-within'
 import {
   assertSameGeneration,
   CANCELLED_BY_USER,
+  hungUp,
   ONE_SESSION_IN_USE,
   type PreparedWrite,
 } from '../statement-refusals'
@@ -68,7 +69,7 @@ export interface PrimaryHolder {
 }
 
 interface Sessions extends OpenSessions {
-  readonly primaryTurns: Turns
+  readonly version: string
   isSideJobOnPrimary: boolean
   readonly waitingForPrimary: Set<{ isCancelled: boolean }>
   readonly customTypes: CustomTypes // an OID means something else on another database
@@ -76,10 +77,17 @@ interface Sessions extends OpenSessions {
   role?: string | undefined // that the user has taken, in place of the login's
 }
 
+interface Checkout {
+  /** What follows takes a role itself. */
+  readonly takesRole?: boolean
+  /** Whether what follows only reads, and so may run twice. */
+  readonly onlyReads?: () => boolean
+}
+
 interface GuardedReadOptions extends ReadOptions {
   readonly timeoutMs: number
   readonly lockTimeoutMs?: number | undefined
-  readonly endsAtOnce?: boolean
+  readonly isSmall?: boolean
   readonly hasServerNames?: boolean
   readonly isOwn?: boolean
 }
@@ -157,11 +165,12 @@ export class PostgresConnection {
     return this.#sessions?.sourceNames
   }
 
-  /** Resolves to the server's version. */
+  /** Resolves to the server's version. Takes over what was `tried` for the same login, if that is still open. */
   async connect(
     config: ConnectionConfig,
     statementTimeoutMs?: number,
     signal?: AbortSignal,
+    tried?: PostgresConnection,
   ): Promise<string> {
     await this.disconnect()
     this.#config = config
@@ -170,17 +179,16 @@ export class PostgresConnection {
       console.warn(insecureTlsWarning(config.host))
     }
 
+    if (tried?.isOpen) return this.#takeOver(config, tried)
     const { first, second } = await dialTwo(config, ['ketrel', 'ketrel-aux'], signal)
-    const { client, usesTls } = first
+    const { usesTls } = first
     const primary = new PostgresSession('primary', first, this.#owner)
-    let aux: PostgresSession | undefined
+    const preparing = this.readiness.prepare(primary)
+    const opening = this.sideSession.prepare(second, preparing)
     try {
-      const preparing = this.readiness.prepare(primary)
-      const [version, opened] = await bothOrFailure(
-        preparing,
-        this.sideSession.prepare(second, preparing),
-      )
-      aux = opened
+      const version = (await preparing) ?? 'unknown'
+      // Only a pooler makes it necessary to wait for the second session: the two tell how it works.
+      const aux = primary.isPooled ? await opening : undefined
       const pooling = await findPooling(aux ? [primary, aux] : [primary])
       if (pooling === 'transaction') await assertKeepsTransactions(primary)
       await this.#leftovers.end(config, aux ?? primary, this.#cancelTimeoutMs)
@@ -188,25 +196,57 @@ export class PostgresConnection {
       // One after the other: they might create the same things.
       for (const session of sessions) await this.readiness.runBootstrapSql(session, pooling)
       await Promise.all(sessions.map((session) => this.readiness.applyTimeout(session)))
-      this.#sessions = {
+      this.#open({
         primary,
         aux,
         usesTls,
         pooling,
-        auxRefusedAt: aux ? undefined : Date.now(),
+        version,
+        auxRefusedAt: primary.isPooled && !aux ? Date.now() : undefined,
+        opening: primary.isPooled ? undefined : this.#withBootstrapSql(opening),
         primaryTurns: new Turns(),
         isSideJobOnPrimary: false,
         waitingForPrimary: new Set(),
         customTypes: new CustomTypes(),
         sourceNames: new SourceNames(),
-      }
-      client.on('notice', (notice) => this.notices.add(notice))
-      this.#watch(primary)
-      if (aux) this.#watch(aux)
-      return version ?? 'unknown'
+      })
+      return version
     } catch (error) {
-      await Promise.all([primary.end(), aux?.end()])
+      await Promise.all([primary.end(), opening.then((aux) => aux?.end())])
       throw error
+    }
+  }
+
+  async #takeOver(config: ConnectionConfig, tried: PostgresConnection): Promise<string> {
+    const sessions = tried.#current()
+    tried.#sessions = undefined
+    sessions.isHandedOver = true
+    this.readiness.roundTripMs = tried.readiness.roundTripMs
+    this.#open({ ...sessions, isHandedOver: false })
+    await this.#leftovers.end(config, sessions.primary, this.#cancelTimeoutMs)
+    await this.readiness.applyTimeout(sessions.primary)
+    return sessions.version
+  }
+
+  #open(sessions: Sessions): void {
+    this.#sessions = sessions
+    const { client } = sessions.primary
+    client.removeAllListeners('notice').on('notice', (notice) => this.notices.add(notice))
+    for (const session of sessionsOf(sessions)) this.#watch(session)
+    if (sessions.opening) this.sideSession.expect(sessions, sessions.opening)
+  }
+
+  async #withBootstrapSql(
+    opening: Promise<PostgresSession | undefined>,
+  ): Promise<PostgresSession | undefined> {
+    const aux = await opening
+    try {
+      if (aux) await this.readiness.runBootstrapSql(aux, undefined)
+      return aux
+    } catch (error) {
+      console.error(`[ketrel] no second postgres session: ${errorText(error)}`)
+      await aux?.end()
+      return undefined
     }
   }
 
@@ -249,10 +289,10 @@ export class PostgresConnection {
   }
 
   /** The user's session, alive and with the wanted statement timeout and role. */
-  async checkOut({ takesRole = false } = {}): Promise<PostgresSession> {
+  async checkOut({ takesRole = false, onlyReads }: Checkout = {}): Promise<PostgresSession> {
     const { primary } = this.#current()
     primary.isCancelled = false
-    await this.readiness.ensure(primary)
+    await this.readiness.ensure(primary, onlyReads)
     if (!takesRole) await primary.keptRole.restore()
     return primary
   }
@@ -260,11 +300,11 @@ export class PostgresConnection {
   /** Runs on the user's session what the user asked for, which a waiting Safe Run refuses. */
   async usePrimary<Outcome>(
     use: (primary: PostgresSession) => Promise<Outcome>,
-    { takesRole = false } = {},
+    checkout: Checkout = {},
   ): Promise<Outcome> {
     const endTurn = await beforeSending(() => this.takePrimary())
     try {
-      return await use(await beforeSending(() => this.checkOut({ takesRole })))
+      return await use(await beforeSending(() => this.checkOut(checkout)))
     } finally {
       endTurn()
     }
@@ -312,17 +352,17 @@ export class PostgresConnection {
   /**
    * To be called before every statement of the user. On a read-only connection it refuses what could
    * write in spite of that, and guards the rest. `begins` opens a transaction for the user; `isUndone`
-   * says that the caller undoes the statement in any case.
+   * says that the caller undoes the statement in any case; `takesFrame` that it sends the guard's frame along.
    */
   async guard(
     session: PostgresSession,
     sql: string,
-    { begins = false, isUndone = false } = {},
+    { begins = false, isUndone = false, takesFrame = false } = {},
   ): Promise<GuardedRun> {
     const readOnly = this.#refuseEscape(session, sql)
     if (this.pooling === 'transaction') refuseSessionStatement(sql)
     if (begins && session.txnState === 'none') await this.begin(session)
-    return readOnly ? guardRun(session, sql, { isUndone }) : unguarded
+    return readOnly ? guardRun(session, sql, { isUndone, takesFrame }) : unguarded
   }
 
   /** Runs a statement that may only read, whatever the connection allows. */
@@ -360,6 +400,7 @@ export class PostgresConnection {
       for (const use of waitingForPrimary) use.isCancelled = true
     }
     if (role === 'primary') primary.isCancelled = true
+    if (role === 'primary' && this.readiness.patience.cancel()) return true
     const target = role === 'primary' || isSideJobOnPrimary ? primary : aux
     if (!target?.isBusy) return false
     await this.#cancelling.cancel(target)
@@ -369,9 +410,10 @@ export class PostgresConnection {
   /** Closes what was not read to its end. A server that is gone never answers, so this is bounded. */
   async closeStatement(session: PostgresSession, statement: Statement): Promise<void> {
     const closed = statement.close()
-    while (!(await settledWithin(this.liveness.closeTimeoutMs, closed))) {
+    const { closeTimeoutMs } = this.liveness
+    while (!session.holdsTransaction && !(await settledWithin(closeTimeoutMs, closed))) {
       // Closing commits, and deferred constraints or a distant standby may take their time.
-      if (!(await this.#cancelling.isWorking(session))) this.markLost('cursor close unanswered')
+      if (!(await this.#cancelling.isWorking(session))) this.#lose(session, hungUp(closeTimeoutMs))
     }
     await closed
   }
@@ -406,8 +448,8 @@ export class PostgresConnection {
     const sessions = this.#current()
     const endTurn = await sessions.primaryTurns.take()
     try {
-      const primary = await this.checkOut()
-      if (this.holder || primary.txnState !== 'none') throw new Error(ONE_SESSION_IN_USE)
+      if (this.holder || this.txnState !== 'none') throw new Error(ONE_SESSION_IN_USE)
+      const primary = await beforeSending(() => this.checkOut())
       sessions.isSideJobOnPrimary = true
       return await job(primary)
     } finally {
@@ -441,6 +483,7 @@ export class PostgresConnection {
 
   #watch(session: PostgresSession): void {
     const { role, client } = session
+    session.owner = this.#owner
     client.on('error', ({ message }) => this.#lose(session, `${role}: ${message}`))
     client.on('end', () => this.#lose(session, `${role}: connection closed by server`))
   }
@@ -465,16 +508,4 @@ export class PostgresConnection {
 
 function sessionsOf({ primary, aux }: Sessions): PostgresSession[] {
   return aux ? [primary, aux] : [primary]
-}
-
-/** Waits for both even when one fails, so that none is still connecting when the other is closed. */
-async function bothOrFailure<One, Other extends { end(): Promise<void> } | undefined>(
-  one: Promise<One>,
-  other: Promise<Other>,
-): Promise<[One, Other]> {
-  const [first, second] = await Promise.allSettled([one, other])
-  if (second.status === 'rejected') throw first.status === 'rejected' ? first.reason : second.reason
-  if (first.status === 'fulfilled') return [first.value, second.value]
-  await second.value?.end()
-  throw first.reason
 }

@@ -2,6 +2,8 @@
 
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import { EXPLAIN_NEEDS_ONE_STATEMENT, TRANSACTION_ABORTED } from '../statement-refusals'
+import { insistently } from './atomic-change'
+import type { Frame } from './guarded-run'
 import type { PostgresSession } from './session'
 
 export function buildExplainSql(sql: string, analyze: boolean): string {
@@ -15,10 +17,12 @@ export async function runExplain<Plan>(
   session: PostgresSession,
   sql: string,
   analyze: boolean,
-  read: (explainSql: string) => Promise<Plan>,
+  read: (explainSql: string, frame?: Frame) => Promise<Plan>,
 ): Promise<Plan> {
   const explainSql = buildExplainSql(sql, analyze)
-  if (!analyze || session.isGuarded) return sparingTransaction(session, () => read(explainSql))
+  if (!analyze || session.isGuarded) {
+    return sparingTransaction(session, (frame) => read(explainSql, frame))
+  }
   const { txnState } = session
   if (txnState === 'error') throw new Error(TRANSACTION_ABORTED)
   const isNested = txnState === 'active'
@@ -33,19 +37,28 @@ export async function runExplain<Plan>(
   }
 }
 
-/** A read that the user did not ask for may fail without aborting the transaction that is open. */
+/**
+ * A read that the user did not ask for may fail without aborting the transaction that is open. It has to send the frame
+ * along, unless it is undefined.
+ */
 export async function sparingTransaction<Outcome>(
   session: PostgresSession,
-  read: () => Promise<Outcome>,
+  read: (frame: Frame | undefined) => Promise<Outcome>,
 ): Promise<Outcome> {
-  if (session.txnState !== 'active') return read()
-  await session.run('SAVEPOINT ketrel_read')
+  if (session.txnState !== 'active') return read(undefined)
   try {
-    return await read()
+    return await read({
+      before: [{ sql: 'SAVEPOINT ketrel_read' }],
+      after: [{ sql: 'RELEASE SAVEPOINT ketrel_read' }],
+    })
   } catch (error) {
-    await session.run('ROLLBACK TO SAVEPOINT ketrel_read').catch(() => {})
+    // Without an answer of the server there is no such savepoint, and to go back to it would abort the transaction.
+    if (session.isAborted) {
+      await insistently(async () => {
+        await session.run('ROLLBACK TO SAVEPOINT ketrel_read')
+        await session.run('RELEASE SAVEPOINT ketrel_read')
+      }).catch(() => {})
+    }
     throw error
-  } finally {
-    await session.run('RELEASE SAVEPOINT ketrel_read').catch(() => {})
   }
 }

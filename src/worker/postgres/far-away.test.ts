@@ -1,6 +1,6 @@
 // On a distant server every way there and back is felt, and the rows of a commit stay locked for as long.
 
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startRelay, type Relay } from '../../../tests/support/relay'
 import {
   createPostgresDatabase,
@@ -27,18 +27,47 @@ async function wayTo(server: PostgresServer): Promise<Relay> {
   return relay
 }
 
-test('what needs no answer in between is sent together', async () => {
+test.each([false, true])('what needs no answer in between is sent together', async (readOnly) => {
   const database = await createPostgresDatabase('postgres18')
-  const rows = `SELECT n AS id, 'old' AS name FROM generate_series(1, 10) AS n`
+  const rows = `SELECT n AS id, 'old' AS name FROM generate_series(1, 500) AS n`
   await runOnPostgres('postgres18', database, `CREATE TABLE items AS ${rows}`)
   const driver = new PostgresDriver()
   onTestFinished(() => driver.disconnect())
   const relay = await wayTo('postgres18')
-  const { port } = relay
-  await driver.connect(postgresConfig('postgres18', database, { host: '127.0.0.1', port }))
+  const way = { host: '127.0.0.1', port: relay.port }
+  await driver.connect(postgresConfig('postgres18', database, { ...way, readOnly }))
+  await driver.beginTransaction() // then side reads wait for the second session
+  await driver.sidebandQuery('SELECT 1')
+  await driver.rollbackTransaction()
+  const tripsOf = (run: () => Promise<unknown>) => roundTripsOf(relay, run)
   const count = () =>
     driver.sidebandQuery('SELECT count(*) FROM items', [], { timeoutMs: 9_000, readsTables: true })
-  expect(await roundTripsOf(relay, count)).toBe(1)
+  expect(await tripsOf(count)).toBe(1)
+  const columns = { objects: false, columnSchemas: ['public'] }
+  expect(await tripsOf(() => driver.introspect(columns))).toBe(1)
+  const page = 'SELECT * FROM items ORDER BY id LIMIT 50 OFFSET 100'
+  expect(await tripsOf(() => driver.query(page, [], { internal: true }))).toBe(1)
+  const all = () => driver.query('SELECT id, name AS n FROM items WHERE id < 50')
+  await all()
+  const now = Date.now()
+  vi.spyOn(Date, 'now').mockReturnValue(now + 70_000)
+  expect(await tripsOf(all)).toBe(2)
+  vi.restoreAllMocks()
+  await driver.sidebandQuery('SELECT 1') // behind what renews the names
+  if (readOnly) return
+
+  expect(await tripsOf(() => driver.query(`UPDATE items SET name = 'a'`))).toBe(1)
+  const safeRun = async () => {
+    const sql = `UPDATE items SET name = 'b' WHERE id < 5`
+    const { before, after } = await driver.safeRuns.start('run', {
+      sql,
+      connectionGen: 0,
+      explain: true,
+    })
+    expect([before?.length, after.length]).toEqual([4, 4])
+    await driver.safeRuns.finish('run', 'commit')
+  }
+  expect(await tripsOf(safeRun)).toBe(6)
 
   const sql = 'UPDATE items SET name = $1 WHERE id = $2'
   const edits = Array.from({ length: 10 }, (_, n) => {
@@ -46,24 +75,22 @@ test('what needs no answer in between is sent together', async () => {
     return { kind: 'update' as const, sql, params: ['new', n + 1], changedRows }
   })
   const commit = () => driver.commitEditBatch(0, edits)
-  expect(await roundTripsOf(relay, commit)).toBe(2)
+  expect(await tripsOf(commit)).toBe(2)
   expect(await runOnPostgres('postgres18', database, 'SELECT DISTINCT name FROM items')).toEqual([
     { name: 'new' },
   ])
 })
 
-test('a connect waits for little but its two logins, and the structure for few answers', async () => {
-  const database = await createPostgresDatabase('postgres15')
+test('the tables are read as soon as the first of two sessions has logged in', async () => {
   const driver = new PostgresDriver()
   onTestFinished(() => driver.disconnect())
-  const relay = await wayTo('postgres15')
-  const { port } = relay
-  const settings = { host: '127.0.0.1', port, ssl: true, tls: { mode: 'require' as const } }
-  const config = postgresConfig('postgres15', database, { ...settings, readOnly: true })
-  // On both connections, TLS takes two, the login three, and one question follows.
-  expect(await roundTripsOf(relay, () => driver.connect(config))).toBe(12)
-  // One for all objects, and three for the columns, which are read in a transaction.
-  expect(await roundTripsOf(relay, () => driver.introspect())).toBe(4)
+  const relay = await wayTo('postgres18')
+  const way = { host: '127.0.0.1', port: relay.port }
+  const config = postgresConfig('postgres18', 'postgres', { ...way, readOnly: true })
+  await driver.connect(config)
+  await driver.introspect({ columns: false })
+  // One opens the way, the login takes three, and two questions follow. TLS would take two more.
+  expect(relay.roundTripsOfOne).toBe(6)
 })
 
 test('a cancel that takes the server a while does not end the connection', async () => {

@@ -108,7 +108,7 @@ describe.each(['postgres15', 'postgres18'] as const)('on %s', (server) => {
     expect(await rowsOf('SHOW application_name')).toEqual([['mine']])
   })
 
-  test('a small statement takes at most two round trips more', async () => {
+  test('a small statement takes one round trip more within a transaction, and else none', async () => {
     const { address, turns } = await startCounter(servers[server])
     const turnsOf = async (sql: string) => {
       await worker.query(sql)
@@ -124,7 +124,7 @@ describe.each(['postgres15', 'postgres18'] as const)('on %s', (server) => {
     }
     const usual = await measure(false)
     const guarded = await measure(true)
-    expect(guarded.map((count, index) => count - usual[index]!)).toEqual([2, 1])
+    expect(guarded.map((count, index) => count - usual[index]!)).toEqual([0, 1])
   })
 })
 

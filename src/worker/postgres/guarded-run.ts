@@ -11,11 +11,15 @@ import type { PostgresSession } from './session'
 import type { StatementOptions } from './statement'
 
 export interface GuardedRun {
+  /** What has to run in the same message as the statement. */
+  readonly frame?: Frame
   /** To be called when the statement has succeeded. Fails when it wrote, and then nothing is kept. */
   keep(): Promise<void>
   /** To be called in any case: undoes what was not kept. */
   end(): Promise<void>
 }
+
+export type Frame = Pick<StatementOptions, 'before' | 'after'>
 
 export const unguarded: GuardedRun = { keep: async () => {}, end: async () => {} }
 
@@ -27,16 +31,18 @@ export async function guarded<Outcome>(
     const outcome = await run()
     await guard.keep()
     return outcome
+  } catch (error) {
+    throw asWriteRefusal(error)
   } finally {
     await guard.end()
   }
 }
 
-/** For a statement of the user on a read-only connection. `isUndone`: the caller undoes it in any case. */
+/** For a statement of the user on a read-only connection. For the options see `PostgresConnection.guard`. */
 export async function guardRun(
   session: PostgresSession,
   sql: string,
-  { isUndone = false } = {},
+  { isUndone = false, takesFrame = false } = {},
 ): Promise<GuardedRun> {
   switch (session.txnState) {
     case 'error':
@@ -47,7 +53,9 @@ export async function guardRun(
       const needsUsers = NEEDS_USERS_TRANSACTION.test(sqlSkeleton(sql))
       // A setting of the session would stay behind in the pool.
       if (session.isPooled && needsUsers) return makeReadOnlyAtOnce(session)
-      if (session.isPooled || (!isUndone && !needsUsers)) return beginGuarded(session)
+      if (session.isPooled || (!isUndone && !needsUsers)) {
+        return takesFrame ? framed(session) : beginGuarded(session)
+      }
       await session.run('SET default_transaction_read_only = on') // for a transaction that begins now
       return unguarded
     }
@@ -68,15 +76,9 @@ const NEEDS_USERS_TRANSACTION =
   /^(?:begin|start|commit|end|rollback|abort|savepoint|release|prepare transaction|lock|set (?:local|transaction|constraints)|declare\b(?!.*\bwith hold\b))\b/
 
 /** Opens a transaction for one statement, which costs two round trips. */
-export async function beginGuarded(
-  session: PostgresSession,
-  { lockTimeoutMs }: { lockTimeoutMs?: number } = {},
-): Promise<GuardedRun> {
-  // The server knows the user's own limit, except behind a pooler.
-  const usersLimit = session.isPooled ? session.appliedTimeoutMs : undefined
-  const limits = Object.entries({ statement_timeout: usersLimit, lock_timeout: lockTimeoutMs })
-    .filter(([, ms]) => ms)
-    .map(([setting, ms]) => `SET LOCAL ${setting} = ${Math.floor(ms!)}`)
+async function beginGuarded(session: PostgresSession): Promise<GuardedRun> {
+  const limitMs = usersLimit(session)
+  const limits = limitMs ? [`SET LOCAL statement_timeout = ${limitMs}`] : []
   let isOpen = true
   const undo = async () => {
     if (!isOpen) return
@@ -109,33 +111,49 @@ export async function beginGuarded(
   }
 }
 
+/** The server knows the user's own limit, except behind a pooler. */
+function usersLimit({ isPooled, appliedTimeoutMs }: PostgresSession): number | undefined {
+  return isPooled ? appliedTimeoutMs : undefined
+}
+
+interface FrameOptions {
+  readonly timeoutMs?: number | undefined
+  readonly lockTimeoutMs?: number | undefined
+  readonly role?: string | undefined
+}
+
 /** A read that may not write, with all that guards it in the same message. */
 export async function readGuarded<Answer>(
   session: PostgresSession,
-  options: {
-    readonly timeoutMs: number
-    readonly lockTimeoutMs?: number | undefined
-    readonly role?: string | undefined
-  },
-  read: (frame: Pick<StatementOptions, 'before' | 'after'>) => Promise<Answer>,
+  options: FrameOptions,
+  read: (frame: Frame) => Promise<Answer>,
 ): Promise<Answer> {
-  const { timeoutMs, lockTimeoutMs, role } = options
+  const guard = framed(session, options)
+  return guarded(guard, () => read(guard.frame))
+}
+
+/** The transaction of a single statement, which travels with it. */
+function framed(
+  session: PostgresSession,
+  { timeoutMs = usersLimit(session), lockTimeoutMs, role }: FrameOptions = {},
+): GuardedRun & { readonly frame: Frame } {
   const settings = Object.entries({ statement_timeout: timeoutMs, lock_timeout: lockTimeoutMs })
     .filter(([, ms]) => ms)
     .map(([setting, ms]) => `pg_catalog.set_config('${setting}', '${Math.floor(ms!)}', true)`)
   const takeRole = role === undefined ? [] : [{ sql: `SET LOCAL ROLE ${doubleQuoted(role)}` }]
   const check = { sql: FAIL_IF_WROTE, hasServerNames: true }
+  const limit = settings.length > 0 ? [{ sql: `SELECT ${settings.join(', ')}` }] : []
   session.isGuarded = true
-  try {
-    return await read({
-      before: [{ sql: 'BEGIN READ ONLY' }, { sql: `SELECT ${settings.join(', ')}` }, ...takeRole],
+  return {
+    frame: {
+      before: [{ sql: 'BEGIN READ ONLY' }, ...limit, ...takeRole],
       after: [...(session.tellsWrites ? [check] : []), { sql: 'COMMIT' }],
-    })
-  } catch (error) {
-    throw asWriteRefusal(error)
-  } finally {
-    if (session.isInTransaction) await insistently(() => session.run('ROLLBACK')).catch(() => {})
-    session.isGuarded = false
+    },
+    keep: async () => {},
+    end: async () => {
+      if (session.isInTransaction) await insistently(() => session.run('ROLLBACK')).catch(() => {})
+      session.isGuarded = false
+    },
   }
 }
 

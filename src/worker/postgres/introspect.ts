@@ -8,7 +8,7 @@ import type {
   SchemaConstraint,
   SchemaInfo,
 } from '../../shared/schema/schema-info'
-import { beginGuarded } from './guarded-run'
+import { readGuarded, type Frame } from './guarded-run'
 import type { PostgresSession } from './session'
 
 const LOCK_TIMEOUT_MS = 500
@@ -152,13 +152,10 @@ async function readUnlockedColumns(
 ): Promise<Columns> {
   let locked: Row[] = []
   for (let attempt = 1; ; attempt++) {
-    const guard = await beginGuarded(session, { lockTimeoutMs: LOCK_TIMEOUT_MS })
+    const lockedOids = locked.map(([oid]) => Number(oid))
     try {
-      const columns = await readColumns(
-        session,
-        isNamed,
-        onlySchemas,
-        locked.map(([oid]) => Number(oid)),
+      const columns = await readGuarded(session, { lockTimeoutMs: LOCK_TIMEOUT_MS }, (frame) =>
+        readColumns(session, isNamed, onlySchemas, lockedOids, frame),
       )
       const lockedTables = locked
         .filter(([, schema]) => !onlySchemas || onlySchemas.includes(String(schema)))
@@ -166,8 +163,6 @@ async function readUnlockedColumns(
       return { ...columns, ...(lockedTables.length > 0 && { lockedTables }) }
     } catch (error) {
       if (errorInfoOf(error)?.code !== LOCK_NOT_AVAILABLE || attempt === LOCK_ATTEMPTS) throw error
-    } finally {
-      await guard.end()
     }
     locked = (await session.ask(LOCKED_TABLES)).rows
   }
@@ -178,6 +173,7 @@ async function readColumns(
   isNamed: string,
   onlySchemas: string[] | undefined,
   lockedTables: readonly number[],
+  frame: Frame,
 ): Promise<Columns> {
   const isFree = `c.oid <> ALL ('{${lockedTables.join()}}'::oid[])`
   const isInSchema = onlySchemas ? 'n.nspname = ANY ($1::text[])' : 'TRUE'
@@ -314,7 +310,8 @@ async function readColumns(
       ({ schema, table, name, definition }) as SchemaConstraint,
   )
   const params = onlySchemas && [onlySchemas]
-  const lists = await readLists(session, { columns, foreignKeys, indexes, constraints }, params)
+  const kinds = { columns, foreignKeys, indexes, constraints }
+  const lists = await readLists(session, kinds, params, frame)
   return { ...lists, columns: lists.columns.map(markUnreadable(lists.columns)) }
 }
 
@@ -345,10 +342,11 @@ async function readLists<Items extends object>(
   session: PostgresSession,
   lists: { readonly [Kind in keyof Items]: Listed<Items[Kind]> },
   params?: readonly unknown[],
+  frame?: Frame,
 ): Promise<{ [Kind in keyof Items]: Items[Kind][] }> {
   const kinds = Object.keys(lists) as (keyof Items)[]
   const queries = kinds.map((kind) => ({ sql: lists[kind].sql, params, hasServerNames: true }))
-  const { outcomes, error } = await session.runAll(queries)
+  const { outcomes, error } = await session.runAll(queries, frame)
   if (error !== undefined) throw error
   const read = kinds.map((kind, at) => [kind, outcomes[at]!.rows.map(lists[kind].toItem)])
   return Object.fromEntries(read) as { [Kind in keyof Items]: Items[Kind][] }

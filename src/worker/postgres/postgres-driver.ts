@@ -2,7 +2,7 @@
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { POOLED_BY_TRANSACTION, type Pooling } from '../../shared/connections/pooling'
-import { ConnectionLostError } from '../../shared/errors/connection-lost'
+import { beforeSending, ConnectionLostError } from '../../shared/errors/connection-lost'
 import { withNotices } from '../../shared/errors/failure-notices'
 import type { TxnState } from '../../shared/history/txn-state'
 import { dateOrderOf } from '../../shared/imports/iso-dates'
@@ -13,6 +13,7 @@ import { withSourceNames } from '../../shared/masking/source-names-in-sql'
 import type { PgNotification } from '../../shared/notifications/listen-notify'
 import type { PgNotice, QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
+import { isReplaySafeSql } from '../../shared/sql/replay-safe-sql'
 import { isTxnExemptSql } from '../../shared/sql/is-txn-exempt-sql'
 import { runnerOfHiddenSql } from '../../shared/sql/lasting-calls'
 import { pgReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason'
@@ -21,6 +22,7 @@ import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import type {
   AiReadOptions,
   EditBatchOutcome,
+  EngineDriver,
   ExportBatch,
   GridEdit,
   QueryOptions,
@@ -37,13 +39,14 @@ import {
   TRANSACTION_ABORTED,
 } from '../statement-refusals'
 import { applyDdl } from './apply-ddl'
+import { asksForGenericPlan } from './asks-for-generic-plan'
 import { commit } from './atomic-change'
 import { PostgresConnection } from './connection'
 import { editSession } from './edit-session'
 import { runExplain, sparingTransaction } from './explain'
 import { withFailureDetails } from './failure-details'
 import { encodingNotices } from './foreign-encoding'
-import { guarded } from './guarded-run'
+import { guarded, type Frame } from './guarded-run'
 import { runImport } from './import/run-import'
 import { introspectPostgres } from './introspect'
 import { PgListener } from './listener'
@@ -72,9 +75,11 @@ export class PostgresDriver implements SqlEngineDriver {
     config: ConnectionConfig,
     statementTimeoutMs?: number,
     signal?: AbortSignal,
+    tried?: EngineDriver,
   ): Promise<string> {
     await this.listener.close()
-    return this.connection.connect(config, statementTimeoutMs, signal)
+    const opened = tried instanceof PostgresDriver ? tried.connection : undefined
+    return this.connection.connect(config, statementTimeoutMs, signal, opened)
   }
 
   async disconnect(): Promise<void> {
@@ -113,22 +118,27 @@ export class PostgresDriver implements SqlEngineDriver {
     const takesRole = options.internal === true && isSetRoleSql(sql)
     const query = (primary: PostgresSession) =>
       this.#query(primary, sql, params, options, takesRole)
-    return this.connection.usePrimary(query, { takesRole })
+    const onlyReads = () => isOurQuestion(options) || isReplaySafeSql(sql, 'postgres')
+    return this.connection.usePrimary(query, { takesRole, onlyReads })
   }
 
   async #query(
     primary: PostgresSession,
     sql: string,
     params: unknown[] | undefined,
-    { maxRows, maxBytes, autoBegin, internal, isRead, fullNames, onRows }: QueryOptions,
+    options: QueryOptions,
     takesRole: boolean,
   ): Promise<QueryResult> {
     const { connection } = this
+    const { maxRows, maxBytes, autoBegin, internal, fullNames, onRows } = options
     primary.keptRole.noteStatement(sql)
     const begins = autoBegin === true && !isTxnExemptSql(sql)
-    const guard = await connection.guard(primary, sql, { begins })
+    const takesFrame = !fullNames && !asksForGenericPlan(sql)
+    const guard = await beforeSending(() => connection.guard(primary, sql, { begins, takesFrame }))
     const buildsBeside = !internal && /\bconcurrently\b/i.test(sql) && primary.txnState === 'none'
-    const unfinishedIndex = buildsBeside ? await watchUnfinishedIndex(primary, sql) : undefined
+    const unfinishedIndex = buildsBeside
+      ? await beforeSending(() => watchUnfinishedIndex(primary, sql))
+      : undefined
     connection.notices.take()
     const startedAt = performance.now()
     const limits = {
@@ -136,10 +146,14 @@ export class PostgresDriver implements SqlEngineDriver {
       maxBytes,
       onRows,
       isOwn: internal,
-      hasServerNames: internal && isRead,
+      isSmall: isOurQuestion(options),
+      hasServerNames: isOurQuestion(options),
+      hasAliases: !internal,
     }
-    const readRows = () => readBounded(connection, primary, sql, params, limits)
-    const read = fullNames ? () => withFullNames(primary, readRows) : readRows
+    const readRows = (frame = guard.frame) =>
+      readBounded(connection, primary, sql, params, { ...limits, frame })
+    const read = (frame?: Frame) =>
+      fullNames ? withFullNames(primary, () => readRows(frame)) : readRows(frame)
     try {
       const result = await guarded(guard, () =>
         internal ? sparingTransaction(primary, read) : read(),
@@ -185,7 +199,7 @@ export class PostgresDriver implements SqlEngineDriver {
         const limits = {
           timeoutMs: Math.max(1, timeoutMs),
           lockTimeoutMs,
-          endsAtOnce: true,
+          isSmall: true,
           isOwn: true,
           hasServerNames: !readsTables,
         }
@@ -255,8 +269,8 @@ export class PostgresDriver implements SqlEngineDriver {
     connection.notices.take()
     try {
       const plan = await guarded(guard, () =>
-        runExplain(primary, sql, analyze, (explainSql) =>
-          readBounded(connection, primary, explainSql, params),
+        runExplain(primary, sql, analyze, (explainSql, frame) =>
+          readBounded(connection, primary, explainSql, params, { frame }),
         ),
       )
       const durationMs = performance.now() - startedAt
@@ -275,9 +289,9 @@ export class PostgresDriver implements SqlEngineDriver {
     isOfTable?: boolean,
   ): AsyncGenerator<ExportBatch> {
     const { connection } = this
-    const endTurn = await connection.takePrimary()
+    const endTurn = await beforeSending(() => connection.takePrimary())
     try {
-      const primary = await connection.checkOut()
+      const primary = await beforeSending(() => connection.checkOut())
       // A file takes as long as it takes, and can be cancelled.
       await connection.readiness.liftTimeout(primary)
       const guard = await connection.guard(primary, sql)
@@ -389,4 +403,9 @@ export class PostgresDriver implements SqlEngineDriver {
     await this.connection.usePrimary(run)
     return this.connection.txnState
   }
+}
+
+/** A question of the application about the database, and not about rows. */
+function isOurQuestion({ internal = false, isRead = false }: QueryOptions): boolean {
+  return internal && isRead
 }

@@ -19,6 +19,7 @@ import type { PostgresConnection } from './connection'
 import { CsvLines } from './csv-lines'
 import { fixedOutput, rewrittenOutput } from './fixed-output'
 import { callsWriter } from './may-write-by-function'
+import { mostRows } from './most-rows'
 import type { PostgresSession } from './session'
 import {
   whole,
@@ -32,6 +33,8 @@ import { toColumn } from './type-names'
 
 const NAMES_WAIT_MS = 2_000
 const COUNT_CEILING = 1_000_000
+// With one row more, a query with LIMIT 100 ends in the first batch.
+const FIRST_BATCH_ROWS = FIRST_CURSOR_CHUNK + 1
 // Each batch is a round trip, and on a distant server that costs more than the rows.
 const MAX_BATCH_ROWS = 2_000
 // Lines of CSV take less memory than parsed rows, so that a batch may hold more of them.
@@ -47,22 +50,25 @@ export async function readBounded(
   params?: readonly unknown[],
   {
     frame,
-    endsAtOnce = false,
+    isSmall = false,
     isOwn = false,
     hasServerNames,
+    hasAliases = !isSmall,
     ...options
   }: ReadOptions & ReadManner = {},
 ): Promise<BoundedResult> {
   const { kept, keep, rowCap } = keepRows(options)
   let last: Batch | undefined
+  const whileFetching = isOwn ? await fixedOutput(session, sql) : undefined
+  const fitsFirstBatch = !whileFetching && mostRows(sql) <= Math.min(rowCap, FIRST_BATCH_ROWS)
   const wanted = {
     wantedRows: rowCap + 1, // one more than the cap tells whether there are more
     batchBytes: CAPPED_BATCH_BYTES,
-    whileFetching: isOwn ? await fixedOutput(session, sql) : undefined,
+    whileFetching,
     frame,
-    endsAtOnce,
+    endsAtOnce: isSmall || fitsFirstBatch,
     hasServerNames,
-    finishesWrites: !session.isGuarded && !connection.config?.readOnly,
+    finishesWrites: !isSmall && !session.isGuarded && !connection.config?.readOnly,
   }
   for await (const batch of batches(connection, session, sql, params, wanted)) {
     last = batch
@@ -71,7 +77,7 @@ export async function readBounded(
     if (!batch.completed) options.onRows?.(kept.rows)
   }
   const columns = await describeColumns(connection, session, last?.fields ?? [], {
-    hasAliases: !endsAtOnce,
+    hasAliases,
   })
   const completed = last?.completed
   return {
@@ -91,8 +97,10 @@ export async function readBounded(
 interface ReadManner {
   /** What runs before and after it in the same message. */
   readonly frame?: Pick<StatementOptions, 'before' | 'after'>
-  /** Whether to end after the first batch, for a small result of our own. That saves a round trip. */
-  readonly endsAtOnce?: boolean
+  /** Whether all rows are read at once, for a small result of our own. That saves a round trip. */
+  readonly isSmall?: boolean
+  /** Whether its columns may have other names than those of the tables. */
+  readonly hasAliases?: boolean
   /** Whether it is a question of ours: see `InnerStatement`. */
   readonly hasServerNames?: boolean | undefined
   /** Whether Ketrel itself asks, and not the user, whose conditions may depend on how dates are written. */
@@ -108,33 +116,36 @@ export interface CountedResult {
   readonly bytes: number // estimated, of the rows kept
 }
 
-/** Keeps the first rows and counts all of them. */
+/** Keeps the first rows and counts all of them, in a single message: the statement holds locks meanwhile. */
 export async function readCapped(
   connection: PostgresConnection,
   session: PostgresSession,
   sql: string,
-  maxRows: number,
-  maxBytes = MAX_RESULT_BYTES,
+  { maxRows, maxBytes = MAX_RESULT_BYTES, frame, hasAliases }: CappedOptions,
 ): Promise<CountedResult> {
+  const rewrite = rewrittenOutput(session)
+  assertNotCancelled(session)
+  const statement = session.open(sql, [], { ...frame, rewrite })
+  const { rows, droppedRows, completed, fields } = await statement.read(
+    COUNT_CEILING,
+    2 * MAX_RESULT_BYTES,
+    { endsThen: true, keptRows: maxRows },
+  )
   const kept = emptyBoundState()
-  let last: Batch | undefined
-  let total = 0
-  const wanted = { batchBytes: CAPPED_BATCH_BYTES }
-  for await (const batch of batches(connection, session, sql, [], wanted)) {
-    last = batch
-    total += batch.rows.length + batch.droppedRows
-    if (!kept.truncated) appendBoundedRows(kept, batch.rows, maxRows, Math.max(0, maxBytes))
-    kept.truncated ||= batch.droppedRows > 0
-    if (total >= COUNT_CEILING) break
-  }
+  appendBoundedRows(kept, rows, maxRows, Math.max(0, maxBytes))
   return {
-    columns: await describeColumns(connection, session, last?.fields ?? []),
+    columns: await describeColumns(connection, session, fields, { hasAliases }),
     rows: kept.rows,
-    total,
-    exact: last?.completed !== undefined,
-    commandRowCount: last?.completed?.rowCount,
+    total: rows.length + droppedRows,
+    exact: completed !== undefined,
+    commandRowCount: completed?.rowCount,
     bytes: kept.bytes,
   }
+}
+
+interface CappedOptions extends Pick<ReadManner, 'frame' | 'hasAliases'> {
+  readonly maxRows: number
+  readonly maxBytes?: number | undefined
 }
 
 /** Fetches the next batch while the consumer writes the last. */
@@ -191,9 +202,8 @@ async function* batches(
   })
   let missingRows = wantedRows
   let isAtRest = false
-  // With one row more, a query with LIMIT 100 ends in the first batch.
   let next: Promise<Batch> | undefined = statement.read(
-    endsAtOnce ? missingRows : Math.min(FIRST_CURSOR_CHUNK + 1, missingRows),
+    endsAtOnce ? missingRows : Math.min(FIRST_BATCH_ROWS, missingRows),
     batchBytes,
     { endsThen: endsAtOnce },
   )
@@ -231,7 +241,8 @@ function nextLines({ rowCount, pieces }: WrittenRows): number {
   return Math.min(Math.ceil((BATCH_OF_LINES_BYTES * rowCount) / bytes), MAX_LINES)
 }
 
-interface BatchOptions extends ReadManner {
+interface BatchOptions extends Pick<ReadManner, 'frame' | 'hasServerNames'> {
+  readonly endsAtOnce?: boolean
   readonly lines?: CsvLines | undefined
   readonly ahead?: boolean
   readonly wantedRows?: number
@@ -281,6 +292,11 @@ async function describeColumns(
       .catch(() => {})
       .finally(() => (customTypes.isAwaited = false))
     await settledWithin(NAMES_WAIT_MS, learnt)
+  }
+  const outdated = hasAliases ? sourceNames.takeOutdated(fields) : []
+  if (outdated.length > 0) {
+    const renew = (aux: PostgresSession) => sourceNames.learn(aux, outdated)
+    connection.sideSession.use(renew, { isRead: true }).catch(() => {}) // the old names serve until then
   }
   return sourceNames.describe(customTypes.describe(columns), fields)
 }

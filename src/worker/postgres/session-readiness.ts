@@ -10,7 +10,9 @@ import { errorText } from '../../shared/errors/error-text'
 import { isServerAnswer } from '../../shared/errors/server-answer'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
 import { answerInTime } from '../patient-connect'
+import { PatientWait } from '../patient-wait'
 import { settledWithin } from '../settled-within'
+import { hungUp } from '../statement-refusals'
 import { HAS_OTHER_OUTPUT } from './fixed-output'
 import { guarded, TELLS_WRITES, TELLS_WRITES_BY_NAME, type GuardedRun } from './guarded-run'
 import { STARTED_AT } from './leftover-session'
@@ -29,14 +31,16 @@ export interface ReadiedConnection {
 }
 
 export class SessionReadiness {
+  readonly patience = new PatientWait()
   #statementTimeoutMs = 0 // the user's; without one, the server's own limits hold
-  #roundTripMs = 0
+  /** How long this line takes there and back. */
+  roundTripMs = 0
 
   constructor(private readonly connection: ReadiedConnection) {}
 
   /** The time to add for a login on this line, several seconds when the server is far away. */
   get loginMs(): number {
-    return ROUND_TRIPS_OF_A_LOGIN * this.#roundTripMs
+    return ROUND_TRIPS_OF_A_LOGIN * this.roundTripMs
   }
 
   /** Learns what a new session is and can, and sets it up for us. Resolves to the server's version. */
@@ -50,7 +54,7 @@ export class SessionReadiness {
       return prepare(PREPARE_WITHOUT_CATALOGUES_SQL)
     })
     const { rows } = await answerInTime(preparing)
-    this.#roundTripMs = Math.min(Math.round(performance.now() - askedAt), LONGEST_ROUND_TRIP_MS)
+    this.roundTripMs = Math.min(Math.round(performance.now() - askedAt), LONGEST_ROUND_TRIP_MS)
     const [pid, startedAt, isOwn, version, number, ...known] = rows[0] ?? []
     const [tellsWrites, reachesFiles, hasOtherOutput, seesFunctions] = known
     session.backend = { pid: pid as number, startedAt: startedAt as string }
@@ -77,12 +81,18 @@ export class SessionReadiness {
     }
   }
 
-  /** Makes sure that a session which was used before is alive and has the user's time limit. */
-  async ensure(session: PostgresSession): Promise<void> {
+  /**
+   * Makes sure that a session which was used before is alive and has the user's time limit. When all that follows
+   * only reads, that goes along with the question whether it is alive. A change has to wait for the answer, or nobody
+   * could say whether it had reached a session that turns out to be dead.
+   */
+  async ensure(session: PostgresSession, onlyReads = () => false): Promise<void> {
     const idleMs = Date.now() - session.lastAnswerAt
     const isAborted = session.txnState === 'error' // it answers everything with the same error
-    if (idleMs >= this.connection.liveness().idleProbeAfterMs && !isAborted)
-      await this.probe(session)
+    if (idleMs >= this.connection.liveness().idleProbeAfterMs && !isAborted) {
+      if (onlyReads()) session.startTrial = () => this.#startTrial(session)
+      else await this.probe(session)
+    }
     if (session.liftedTimeout !== undefined && !isAborted) {
       await exchangeTimeout(session, session.liftedTimeout)
       session.liftedTimeout = undefined
@@ -102,19 +112,25 @@ export class SessionReadiness {
     session.appliedTimeoutMs = timeoutMs
   }
 
-  /** Fails when the session does not answer, which is then lost. */
+  /** Fails when the session does not answer, which is then lost, unless it holds a transaction of the user. */
   async probe(session: PostgresSession): Promise<void> {
     const { probeTimeoutMs } = this.connection.liveness()
-    const answer = session.run('SELECT 1')
-    if (!(await settledWithin(probeTimeoutMs, answer))) {
-      this.connection.lose(
-        session,
-        `${session.role} liveness probe failed: no answer in ${probeTimeoutMs}ms`,
-      )
-    }
-    await answer.catch((error: unknown) => {
+    const answer = session.run('SELECT 1').catch((error: unknown) => {
       if (!isServerAnswer(errorInfoOf(error))) throw error
     })
+    if (session.holdsTransaction) return this.patience.until(answer)
+    if (!(await settledWithin(probeTimeoutMs, answer))) {
+      this.connection.lose(session, hungUp(probeTimeoutMs))
+    }
+    await answer
+  }
+
+  #startTrial(session: PostgresSession): () => void {
+    if (session.holdsTransaction) return () => {}
+    const { probeTimeoutMs } = this.connection.liveness()
+    const hangUp = () => this.connection.lose(session, hungUp(probeTimeoutMs))
+    const timer = setTimeout(hangUp, probeTimeoutMs)
+    return () => clearTimeout(timer)
   }
 
   /**

@@ -30,6 +30,8 @@ export interface SessionOwner {
 }
 
 export class PostgresSession {
+  /** Tries the session along with its next statement, which only reads. See `StatementOptions`. */
+  startTrial: (() => () => void) | undefined
   /** The user cancelled what was asked of the session last, be it between two statements. */
   isCancelled = false
   /** The server process behind the session and its start time, which together identify it. */
@@ -67,7 +69,7 @@ export class PostgresSession {
   constructor(
     readonly role: SessionRole,
     readonly dialed: DialedSession,
-    private readonly owner: SessionOwner,
+    public owner: SessionOwner,
   ) {}
 
   get client(): DialedSession['client'] {
@@ -94,6 +96,16 @@ export class PostgresSession {
       default:
         return 'none'
     }
+  }
+
+  /** Whether a failure has left the open transaction nothing but its end. */
+  get isAborted(): boolean {
+    return this.client.getTransactionStatus() === 'E'
+  }
+
+  /** Whether it has a transaction of the user, which silence alone must not end: the line may only have stalled. */
+  get holdsTransaction(): boolean {
+    return this.role === 'primary' && this.txnState !== 'none'
   }
 
   /** Whether any transaction is open, including the ones that `txnState` leaves out. */
@@ -135,20 +147,20 @@ export class PostgresSession {
    */
   async runAll(
     statements: readonly InnerStatement[],
-    { rewrite }: Pick<StatementOptions, 'rewrite'> = {},
+    { before = [], ...options }: StatementOptions = {},
   ): Promise<{ readonly outcomes: readonly Outcome[]; readonly error?: unknown }> {
     const last = statements.at(-1)
     if (!last) return { outcomes: [] }
     const { sql, params, hasServerNames } = last
-    const before = statements.slice(0, -1)
-    const statement = this.open(sql, params, { before, hasServerNames, rewrite })
-    const outcomes = statement.outcomesBefore
+    const all = [...before, ...statements.slice(0, -1)]
+    const statement = this.open(sql, params, { ...options, before: all, hasServerNames })
+    const outcomes = () => statement.outcomesBefore.slice(before.length)
     try {
       const { rows, completed } = whole(await statement.read())
       const rowCount = completed?.rowCount ?? rows.length
-      return { outcomes: [...outcomes, { rows, command: completed?.command, rowCount }] }
+      return { outcomes: [...outcomes(), { rows, command: completed?.command, rowCount }] }
     } catch (error) {
-      return { outcomes, error }
+      return { outcomes: outcomes(), error }
     }
   }
 
@@ -202,9 +214,12 @@ export class PostgresSession {
       )
     }
     const mayBeSent = () => this.#mayBeSent()
+    const { startTrial } = this
+    this.startTrial = undefined
     const statement: Statement = new Statement(this.client, sql, params, end, {
       ...options,
       mayBeSent,
+      startTrial,
     })
     this.#openStatements.add(statement)
     return statement
@@ -213,8 +228,7 @@ export class PostgresSession {
   #mayBeSent(): Promise<unknown> | undefined {
     const encoding = reportedSetting(this.client, 'client_encoding') ?? 'UTF8'
     const isOurs = isUtf8(encoding)
-    const isAborted = this.client.getTransactionStatus() === 'E' // only its end can follow
-    if (isOurs || isAborted || this.#isSettingEncoding) return this.#cancel
+    if (isOurs || this.isAborted || this.#isSettingEncoding) return this.#cancel
     return this.#setEncoding()
   }
 

@@ -3,10 +3,13 @@
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import type { Pooling } from '../../shared/connections/pooling'
+import { beforeSending } from '../../shared/errors/connection-lost'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { errorText } from '../../shared/errors/error-text'
 import { isServerAnswer } from '../../shared/errors/server-answer'
 import { settledWithin } from '../settled-within'
+import { NO_SESSION_BESIDE } from '../statement-refusals'
+import type { Turns } from '../turns'
 import { dial, type DialedSession } from './dial'
 import { PostgresSession, type SessionOwner } from './session'
 import type { SessionReadiness } from './session-readiness'
@@ -16,6 +19,11 @@ export interface OpenSessions {
   readonly primary: PostgresSession
   aux: PostgresSession | undefined // the connection clears it when the server has closed it
   auxRefusedAt: number | undefined // when the login had no further session left
+  /** The second session, while it still logs in. */
+  opening?: Promise<PostgresSession | undefined> | undefined
+  /** Another connection has taken them over. */
+  isHandedOver?: boolean
+  readonly primaryTurns: Turns
   readonly usesTls: boolean
   readonly pooling: Pooling | undefined
 }
@@ -50,7 +58,7 @@ export class SideSession {
   ): Promise<Outcome> {
     const outcome = this.#tail.then(async () => {
       const attempt = async () => {
-        const aux = await this.#checkOut()
+        const aux = await beforeSending(() => this.#checkOut(isRead))
         if (!aux) return this.connection.withIdlePrimary(job)
         return job(aux).catch((error: unknown) => {
           const sessions = this.connection.sessions()
@@ -67,12 +75,31 @@ export class SideSession {
     return outcome
   }
 
-  /** Undefined when the login may have no further session. */
-  async #checkOut(): Promise<PostgresSession | undefined> {
+  /** Takes the second session of a connect as soon as it has logged in. */
+  expect(sessions: OpenSessions, opening: Promise<PostgresSession | undefined>): void {
+    const { connection } = this
+    sessions.opening = opening
+    void opening.then((aux) => {
+      sessions.opening = undefined
+      if (sessions.isHandedOver) return
+      if (connection.sessions() !== sessions) return void aux?.end()
+      sessions.aux = aux
+      sessions.auxRefusedAt = aux ? undefined : Date.now()
+      if (aux) connection.watch(aux)
+    })
+  }
+
+  /** Undefined when the login may have no further session, or has none yet and the user's is free. */
+  async #checkOut(isRead: boolean): Promise<PostgresSession | undefined> {
     const sessions = this.connection.current()
+    if (sessions.opening) {
+      if (sessions.primaryTurns.isFree && !sessions.primary.holdsTransaction) return undefined
+      await sessions.opening
+      return this.#checkOut(isRead)
+    }
     if (sessions.aux) {
       try {
-        await this.connection.readiness.ensure(sessions.aux)
+        await this.connection.readiness.ensure(sessions.aux, () => isRead)
         return sessions.aux
       } catch (error) {
         if (sessions.aux) throw error // the session still exists, so the error is the server's
@@ -91,6 +118,8 @@ export class SideSession {
     const { connection } = this
     const aux = await this.#open(sessions)
     const { primary } = sessions
+    // On a line that has stalled there is no second session either, and the transaction has to outlive that.
+    if (!aux && primary.holdsTransaction) throw new Error(NO_SESSION_BESIDE)
     if (!aux && connection.sessions() === sessions && !primary.isBusy) {
       // A dead line has taken the user's session along, and then the whole connection is opened anew.
       await connection.readiness.probe(primary)

@@ -8,13 +8,25 @@ import type { Field } from './statement'
 const KNOWN_FOR_MS = 60_000 // a column may be renamed, so the names are asked for again after this time
 
 export class SourceNames {
-  readonly #tables = new Map<number, { names: ReadonlyMap<number, string>; askedAt: number }>()
+  readonly #tables = new Map<
+    number,
+    { readonly names: ReadonlyMap<number, string>; askedAt: number }
+  >()
 
   /** The tables of these fields whose columns have to be asked for. */
   unknownIn(fields: readonly Field[]): number[] {
-    const since = Date.now() - KNOWN_FOR_MS
-    const tables = new Set(fields.map(({ tableID }) => tableID).filter((table) => table !== 0))
-    return [...tables].filter((table) => (this.#tables.get(table)?.askedAt ?? 0) < since)
+    return tablesOf(fields).filter((table) => !this.#tables.has(table))
+  }
+
+  /** Those whose names are old, and still serve until they were asked for again. Each is returned once. */
+  takeOutdated(fields: readonly Field[]): number[] {
+    const now = Date.now()
+    return tablesOf(fields).filter((table) => {
+      const known = this.#tables.get(table)
+      if (!known || known.askedAt >= now - KNOWN_FOR_MS) return false
+      known.askedAt = now
+      return true
+    })
   }
 
   async learn(session: PostgresSession, tables: number[]): Promise<void> {
@@ -42,4 +54,8 @@ export class SourceNames {
         : { ...column, sourceName }
     })
   }
+}
+
+function tablesOf(fields: readonly Field[]): number[] {
+  return [...new Set(fields.map(({ tableID }) => tableID))].filter((table) => table !== 0)
 }

@@ -53,6 +53,11 @@ export interface Outcome {
 export interface StatementOptions {
   /** Returns what to wait for before the statement is sent. */
   readonly mayBeSent?: () => Promise<unknown> | undefined
+  /**
+   * Tries a session that was silent for long, in the same message. Called when that is sent, and returns what to call
+   * with the first answer, for which the server doesn't wait until the statement is done.
+   */
+  readonly startTrial?: (() => () => void) | undefined
   readonly before?: readonly InnerStatement[] | undefined
   readonly after?: readonly InnerStatement[] | undefined
   readonly lines?: CsvLines | undefined // what takes the rows
@@ -93,6 +98,7 @@ export class Statement implements pg.Submittable {
   #rows: Row[] = []
   #droppedRows = 0
   #bytesLeft = Infinity
+  #keptRows = Infinity
   #completed: Completion | undefined
   #error: unknown
   #batchSize = ALL_ROWS
@@ -103,6 +109,7 @@ export class Statement implements pg.Submittable {
   /** The statements whose answers are still to come, in the order in which they were sent. */
   readonly #expected: ('itself' | InnerAnswer)[] = []
   #restore: InnerStatement | undefined
+  #endTrial: (() => void) | undefined
 
   /**
    * `onEnd` receives the failure, if any, and returns the error for the reader. Without `params` the text
@@ -118,19 +125,20 @@ export class Statement implements pg.Submittable {
 
   /**
    * Reads the next rows: at most so many, or all of them without a number. Nobody knows their size
-   * before they come, so what the server sends beyond `maxBytes` is dropped. `endsThen` gives up the others
-   * at once, which spares a way to the server.
+   * before they come, so what the server sends beyond `maxBytes` is dropped, and what comes after `keptRows`. `endsThen`
+   * gives up the others at once, which spares a way to the server.
    */
   async read(
     maxRows = ALL_ROWS,
     maxBytes = Infinity,
-    { endsThen = maxRows === ALL_ROWS } = {},
+    { endsThen = maxRows === ALL_ROWS, keptRows = Infinity } = {},
   ): Promise<Batch> {
     const isNew = this.#state === 'new'
     if (isNew || this.#state === 'suspended') {
       const answered = this.#answer()
       this.#batchSize = maxRows
       this.#bytesLeft = maxBytes
+      this.#keptRows = keptRows
       this.#endsThen = endsThen
       this.#state = 'running'
       if (isNew) {
@@ -191,12 +199,18 @@ export class Statement implements pg.Submittable {
     const { params } = this
     const { before = [], after = [], whileFetching } = this.options
     const isAlone = params?.length === 0 && before.length + after.length === 0
+    this.#endTrial = this.options.startTrial?.()
     if (!params || (isAlone && asksForGenericPlan(this.sql))) {
       this.#state = 'ending'
       connection.query(this.sql)
       return
     }
     this.#send((connection) => {
+      if (this.#endTrial) {
+        connection.once('parseComplete', this.#endTrial)
+        connection.parse({ name: '', text: '', types: [] }, true)
+        connection.flush()
+      }
       for (const inner of before) {
         this.#runInner(connection, inner, (outcome) => this.outcomesBefore.push(outcome))
       }
@@ -241,7 +255,8 @@ export class Statement implements pg.Submittable {
       return
     }
     this.#bytesLeft -= row.length
-    if (row.isTooLong || this.#bytesLeft < 0 || this.#droppedRows > 0) {
+    const isFull = this.#bytesLeft < 0 || this.#rows.length >= this.#keptRows
+    if (row.isTooLong || isFull || this.#droppedRows > 0) {
       this.#droppedRows++
     } else if (this.options.lines) this.options.lines.add(row)
     else this.#rows.push(readRow(row.fields!, this.#converted))
@@ -372,6 +387,7 @@ export class Statement implements pg.Submittable {
   #finish(): void {
     if (this.#state === 'ended') return
     this.#state = 'ended'
+    this.#endTrial?.()
     this.#error = this.onEnd(this.#error)
     this.#settle?.(this.#error)
   }

@@ -41,9 +41,9 @@ export function sessionRequests({ session, emit }: HandlerContext) {
       return { kind: 'statementTimeoutSet' }
     },
 
-    testConnect: async ({ config }) => ({
+    testConnect: async ({ config, isKept }) => ({
       kind: 'connected',
-      ...(await runIsolatedTestConnect(config)),
+      ...(await runIsolatedTestConnect(config, { isKept })),
     }),
 
     compareQuery: async ({ config, sql, ...options }) =>

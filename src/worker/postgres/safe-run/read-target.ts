@@ -2,6 +2,7 @@
 // beforehand, and by what they are recognised afterwards.
 
 import type { SafeRunKeyKind } from '../../../shared/safe-run/safe-run-records'
+import type { Frame } from '../guarded-run'
 import type { PostgresSession } from '../session'
 
 export interface Target {
@@ -20,8 +21,10 @@ export interface ServerAndTarget {
 export async function readTarget(
   session: PostgresSession,
   name: string | undefined,
+  frame: Frame | undefined,
 ): Promise<ServerAndTarget> {
-  const { rows } = await session.ask(TARGET_SQL, [name ?? null])
+  const options = { ...frame, hasServerNames: true }
+  const { rows } = await session.run(TARGET_SQL, [name ?? null], options)
   const [version, kind, hasChildren, primaryKey, uniqueKey, readable] = rows[0] as TargetRow
   const serverVersionNum = Number(version)
   if (kind === null) return { serverVersionNum, target: undefined }

@@ -1,7 +1,6 @@
 // Runs one statement of a Safe Run and tells what it did: the rows as they were before, and as it left them.
 
 import type { Row } from '../../../shared/results/query-result'
-import { MAX_RESULT_BYTES } from '../../../shared/results/result-bounds'
 import type { SafeRunBodyFields } from '../../../shared/safe-run/safe-run-records'
 import type { ParsedDml } from '../../../shared/sql/parse-dml'
 import {
@@ -9,8 +8,9 @@ import {
   returnsOverwritten,
   withReturning,
 } from '../../../shared/sql/safe-run-sql'
-import { AtomicChange } from '../atomic-change'
 import type { PostgresConnection } from '../connection'
+import { sparingTransaction } from '../explain'
+import type { Frame } from '../guarded-run'
 import { readCapped, type CountedResult } from '../reads'
 import type { PostgresSession } from '../session'
 import { readTarget, type Target } from './read-target'
@@ -41,7 +41,7 @@ export async function runStatement(
   const { session } = run
   const notes: string[] = []
   const { serverVersionNum = 0, target } =
-    (await attempt(run, () => readTarget(session, parsed.target?.sql))) ?? {}
+    (await attempt(run, (frame) => readTarget(session, parsed.target?.sql, frame))) ?? {}
   const ctid = target?.keyKind === 'ctid'
   const columns = target?.readableColumns
   if (columns && !parsed.hasReturning) notes.push(columns.length > 0 ? SOME_UNREADABLE : UNREADABLE)
@@ -54,7 +54,9 @@ export async function runStatement(
     if (select === null) {
       notes.push(`Rows before the change are not shown: ${whyNotShown(parsed, target)}.`)
     } else {
-      before = await attempt(run, () => readRows(run, select, caps))
+      before = await attempt(run, (frame) =>
+        readRows(run, select, caps, { frame, hasAliases: false }),
+      )
       if (!before) {
         notes.push('The rows before the change could not be read; showing the result only.')
       }
@@ -68,7 +70,9 @@ export async function runStatement(
   if ((parsed.kind === 'update' || parsed.kind === 'delete') && parsed.hasReturning) {
     notes.push('The statement has its own RETURNING; its columns are shown.')
   }
-  let after = await readRows(run, returning ?? parsed.sql, caps)
+  let after = await readRows(run, returning ?? parsed.sql, caps, {
+    hasAliases: parsed.hasReturning,
+  })
   if (returning !== null && returnsOverwritten(parsed, serverVersionNum)) {
     before = halfOf(after, 'last')
     after = halfOf(after, 'first')
@@ -100,15 +104,11 @@ export async function runStatement(
 /** A read that nobody asked for: when it fails, the transaction goes on without its outcome. */
 async function attempt<Outcome>(
   { session, isCancelled }: StatementRun,
-  read: () => Promise<Outcome>,
+  read: (frame: Frame | undefined) => Promise<Outcome>,
 ): Promise<Outcome | undefined> {
-  const step = await AtomicChange.begin(session, 'ketrel_safe_step')
   try {
-    const outcome = await read()
-    await step.keep()
-    return outcome
+    return await sparingTransaction(session, read)
   } catch (error) {
-    await step.undoQuietly()
     if (isCancelled()) throw error
     return undefined
   }
@@ -116,7 +116,9 @@ async function attempt<Outcome>(
 
 /** Never with ANALYZE, which would run the statement. */
 async function estimate(run: StatementRun, sql: string): Promise<number | null> {
-  const explained = await attempt(run, () => run.session.run(`EXPLAIN (FORMAT JSON) ${sql}`))
+  const explained = await attempt(run, (frame) =>
+    run.session.run(`EXPLAIN (FORMAT JSON) ${sql}`, [], frame),
+  )
   const cell = explained?.rows[0]?.[0]
   const plans: unknown = typeof cell === 'string' ? JSON.parse(cell) : cell
   let plan = (plans as { Plan?: Plan }[] | undefined)?.[0]?.Plan
@@ -143,8 +145,10 @@ async function readRows(
   { connection, session }: StatementRun,
   sql: string,
   { rows, budget }: Caps,
+  manner: { readonly frame?: Frame | undefined; readonly hasAliases: boolean },
 ): Promise<CountedRows> {
-  const read = await readCapped(connection, session, sql, rows, budget?.bytes ?? MAX_RESULT_BYTES)
+  const caps = { maxRows: rows, maxBytes: budget?.bytes }
+  const read = await readCapped(connection, session, sql, { ...caps, ...manner })
   if (budget) budget.bytes -= read.bytes
   return withoutCtid(read)
 }

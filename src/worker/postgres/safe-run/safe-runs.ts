@@ -23,6 +23,7 @@ import { AtomicChange } from '../atomic-change'
 import type { PostgresConnection, PrimaryHolder } from '../connection'
 import { withFailureDetails } from '../failure-details'
 import type { PostgresSession } from '../session'
+import type { InnerStatement } from '../statement'
 import { runStatement } from './run-statement'
 import { CANCELLED_MESSAGE, doneSteps, runScript, scriptBody, undoLastStep } from './script'
 import type { Script } from './script'
@@ -114,7 +115,10 @@ export class SafeRuns {
       const primary = await this.connection.checkOut()
       if (action === 'rollback') await run.change?.undo()
       else {
-        if (run.usersIdleLimit !== undefined) await limitIdleTime(primary, run.usersIdleLimit)
+        if (run.usersIdleLimit !== undefined) {
+          const { error } = await primary.runAll(limitIdleTime(primary, run.usersIdleLimit))
+          if (error !== undefined) throw error
+        }
         await run.change?.keep()
       }
     } catch (error) {
@@ -203,12 +207,12 @@ export class SafeRuns {
 
     const { connection } = this
     const how = { connection, session, explain, isCancelled: () => run.isCancelled }
-    const change = await AtomicChange.begin(session, 'ketrel_safe_run')
+    const limit = limitIdleTime(session, `${run.timeoutSec * 1_000 + SERVERS_MARGIN_MS}`)
+    const change = await AtomicChange.begin(session, 'ketrel_safe_run', limit)
     run.change = change
     try {
-      const limitMs = run.timeoutSec * 1_000 + SERVERS_MARGIN_MS
-      const before = await limitIdleTime(session, `${limitMs}`)
-      if (change.isNested) run.usersIdleLimit = before
+      const limitBefore = change.outcomesAlong[0]?.rows[0]?.[0] as string | null | undefined
+      if (change.isNested) run.usersIdleLimit = limitBefore ?? undefined
       let body: SafeRunBodyFields
       if (isScript && plan.ok) {
         run.script = await runScript(how, sql, plan.statements)
@@ -256,19 +260,16 @@ export class SafeRuns {
 const HAS_IDLE_LIMIT = 90_600
 
 /**
- * Sets how long the transaction may stay idle, and resolves to the limit before. The server restores that
+ * Sets how long the transaction may stay idle, and answers with the limit before. The server restores that
  * when the transaction ends or is undone.
  */
-async function limitIdleTime(session: PostgresSession, limit: string): Promise<string | undefined> {
+function limitIdleTime({ serverVersion }: PostgresSession, limit: string): InnerStatement[] {
   const name = `'idle_in_transaction_session_timeout'`
-  if (session.serverVersion < HAS_IDLE_LIMIT) return undefined
+  if (serverVersion < HAS_IDLE_LIMIT) return []
   // Similar servers may lack the setting.
-  const { rows } = await session.ask(
-    `SELECT old, CASE WHEN old IS NOT NULL THEN set_config(${name}, $1, true) END
-     FROM current_setting(${name}, true) AS old`,
-    [limit],
-  )
-  return (rows[0]?.[0] as string | null) ?? undefined
+  const sql = `SELECT old, CASE WHEN old IS NOT NULL THEN set_config(${name}, $1, true) END
+    FROM current_setting(${name}, true) AS old`
+  return [{ sql, params: [limit], hasServerNames: true }]
 }
 
 /** Refuses a decision with an error that says that the run is still open. */

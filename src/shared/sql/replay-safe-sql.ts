@@ -1,16 +1,16 @@
 // May a statement run a second time without changing anything? Asked when a connection was lost before
 // the answer came. Only what is known to read counts as harmless, since any function may write.
 
-import type { ConnectionEngine } from '../../shared/connections/connection-config'
-import { READ_HEADS } from '../../shared/sql/looks-like-write-sql'
-import { isSingleSqlStatement } from '../../shared/sql/split-statements'
+import type { ConnectionEngine } from '../connections/connection-config'
+import { READ_HEADS } from './looks-like-write-sql'
+import { isSingleSqlStatement } from './split-statements'
 import {
   EXECUTED_COMMENT,
   explainAnalyzes,
   explainTarget,
   skeletonKeyword,
   skeletonsToJudge,
-} from '../../shared/sql/sql-skeleton'
+} from './sql-skeleton'
 
 export function isReplaySafeSql(sql: string, engine?: ConnectionEngine): boolean {
   return isSingleSqlStatement(sql, engine) && skeletonsToJudge(sql, engine).every(onlyReads)

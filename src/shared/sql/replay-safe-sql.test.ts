@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ConnectionEngine } from '../../shared/connections/connection-config'
+import type { ConnectionEngine } from '../connections/connection-config'
 import { isReplaySafeSql } from './replay-safe-sql'
 
 test.each([

@@ -14,6 +14,8 @@ const onServer = (sql: string) => runOnPostgres('postgres18', database, sql)
 beforeAll(async () => {
   database = await createPostgresDatabase('postgres18')
   await onServer('CREATE TABLE orders AS SELECT id, id * 10 total FROM generate_series(1, 7) id')
+  await onServer(`CREATE TABLE invoices AS SELECT * FROM (VALUES ('2026-000421', 'ada@x.org', 340.00),
+    ('2026-000422', 'bob@y.org', 12800.50), ('2026-000423', 'eve@z.org', 99.90)) i(number, email, total)`)
   app = await startApplication(undefined, {
     KETREL_AI_ENDPOINT: model.chatUrl,
     KETREL_AI_MODELS_URL: model.modelsUrl,
@@ -37,6 +39,13 @@ async function walkTo(name: string, key: 'Tab' | 'Shift+Tab') {
   }
   await app.page.keyboard.press('Enter')
 }
+
+/** Whether the model may read rows of the database. */
+const allowRows = (allowed: boolean) =>
+  app.page.evaluate(async (allowed) => {
+    const [saved] = await ketrel.vault.list()
+    await ketrel.settings.set({ connectionAiRowData: { [saved!.id]: allowed } })
+  }, allowed)
 
 async function ask(question: string) {
   await expect.poll(focused).toBe('Message the assistant')
@@ -75,6 +84,54 @@ test('an answer about the schema holds SQL that runs', async () => {
   await page.getByRole('gridcell', { name: '280' }).waitFor()
 })
 
+test('the largest invoice is found by its number, and no e-mail address leaves', async () => {
+  const { page } = app
+  await allowRows(true)
+  const sql = 'SELECT * FROM invoices'
+  model.answers.push({ calls: [{ name: 'query_database', args: { sql } }] }, ({ messages }) => {
+    const { rows } = JSON.parse(messages.at(-1)!.content) as { rows: Record<string, string>[] }
+    const [largest] = rows.sort((a, b) => Number(b.total) - Number(a.total))
+    return `The largest is ${largest!.number}, over ${largest!.total}.`
+  })
+  await page.keyboard.press('Control+l')
+  await page.keyboard.press('Control+l') // closed, and open again with the focus in the message box
+  await ask('Which invoice is the largest?')
+  await page.getByText('The largest is 2026-000422, over 12800.50.').waitFor()
+  const sent = model.requests.at(-1)!.messages.at(-1)!.content
+  expect(sent).toContain('"email":"b•••@y.org"')
+  expect(sent).toContain('never calculate with them')
+})
+
+test('what a trigger says is for the user, and not for the model', async () => {
+  const { page } = app
+  await onServer(`CREATE FUNCTION refuse() RETURNS trigger LANGUAGE plpgsql
+    AS $$BEGIN RAISE EXCEPTION 'Ann still owes us'; END$$`)
+  await onServer('CREATE TRIGGER refuse BEFORE UPDATE ON invoices EXECUTE FUNCTION refuse()')
+  model.requests.length = 0
+  const args = { sql: 'UPDATE invoices SET total = 0 WHERE total > 5', summary: '' }
+  model.answers.push({ calls: [{ name: 'propose_change', args }] }, 'It was refused.')
+  await page.keyboard.press('Control+l')
+  await page.keyboard.press('Control+l')
+  await ask('Clear the invoices')
+  await page.getByText('Nothing is committed until you commit it.').waitFor()
+  await walkTo('Preview with Safe Run', 'Shift+Tab')
+  await page.getByText('It was refused.').waitFor()
+  await page.getByText('Ann still owes us').first().waitFor()
+
+  model.answers.push('Nothing to fix.')
+  await page.locator('.view-lines').last().click()
+  await page.keyboard.press('Control+Enter')
+  await page.getByRole('button', { name: 'Fix with AI' }).click()
+  await page.getByText('Nothing to fix.').waitFor()
+  const [, answered, fixed] = model.requests.map(({ messages }) => messages.at(-1)!.content)
+  for (const sent of [answered, fixed]) {
+    expect(sent).toContain('A trigger or a routine of the database refused it')
+    expect(sent).not.toContain('Ann')
+  }
+  model.requests.length = 0
+  await allowRows(false)
+})
+
 test('a change happens once it was read and approved, and another one is stopped', async () => {
   const { page } = app
   const change = (sql: string) => ({
@@ -93,8 +150,8 @@ test('a change happens once it was read and approved, and another one is stopped
   await page.keyboard.press('Enter')
   await page.getByText('Committed: 2 rows affected.').waitFor()
   expect(await onServer('SELECT FROM orders WHERE total = 0')).toHaveLength(2)
-  await expect.poll(() => model.requests.length).toBe(3)
-  expect(model.requests[2]!.messages.at(-1)!.content).toContain('applied')
+  await expect.poll(() => model.requests.length).toBe(2)
+  expect(model.requests[1]!.messages.at(-1)!.content).toContain('applied')
 
   await page.getByText('No preview for this statement.').waitFor()
   await page.keyboard.press('Control+l')

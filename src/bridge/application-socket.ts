@@ -72,10 +72,11 @@ export class ApplicationSocket {
     }
     this.#waiting.delete(frame.id)
     if (frame.kind === 'failure') {
-      const { message, code, editIndex, loss, notices } = frame
+      const { message, code, editIndex, byRoutine, loss, notices } = frame
       const failure = errorWithLoss(message, loss)
       if (code !== undefined) Object.assign(failure, { code })
       if (editIndex !== undefined) Object.assign(failure, { editIndex })
+      if (byRoutine) Object.assign(failure, { byRoutine })
       return reject(withNotices(failure, notices))
     }
     resolve(rowsAhead.length > 0 ? withRowsAhead(frame.value, rowsAhead) : frame.value)

@@ -5,8 +5,8 @@ import { modelReadRefusal } from '../shared/ai/model-read-refusal'
 import type { SqlEngine } from '../shared/engines/engine-caps'
 import { objectsUsedBy } from '../shared/masking/definitions-used-by'
 import { withSourceNames } from '../shared/masking/source-names-in-sql'
-import { maskListedStatements } from '../shared/redaction/mask-listed-statements'
-import { maskPlan } from '../shared/redaction/mask-unwritten-literals'
+import { redactListedStatements } from '../shared/redaction/redact-listed-statements'
+import { redactPlan } from '../shared/redaction/redact-unwritten-literals'
 import type { QueryResult } from '../shared/results/query-result'
 import { leadingKeyword } from '../shared/sql/sql-skeleton'
 import type { AiReadOptions, SqlEngineDriver } from './driver'
@@ -32,11 +32,11 @@ export async function readForModel(
   options.signal?.throwIfAborted()
   const result = await driver.aiQuery(sql, params, options)
   if (leadingKeyword(sql, engine) !== 'explain') {
-    const rows = maskListedStatements(result, sql, engine, used)
+    const rows = redactListedStatements(result, sql, engine, used)
     return withSourceNames(sql, { ...result, rows }, engine, used)
   }
   const rows = result.rows.map((row) =>
-    row.map((cell) => (typeof cell === 'string' ? maskPlan(cell, sql) : cell)),
+    row.map((cell) => (typeof cell === 'string' ? redactPlan(cell, sql) : cell)),
   )
   return { ...result, rows }
 }

@@ -8,13 +8,19 @@ import type { AddressInfo } from 'node:net'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { atEnd } from './at-end'
 
-/** A text is streamed word by word. Frames are sent as they stand, each on a line of its own. */
+/**
+ * A text is streamed word by word. Frames are sent as they stand, each on a line of its own. A function finds its answer
+ * in what the model was sent, as a model does.
+ */
 export type ScriptedAnswer =
   | string
+  | ((request: ModelRequest) => string)
   | { readonly calls: readonly ScriptedCall[]; readonly text?: string }
   | { readonly frames: readonly string[] }
   | { readonly status: number; readonly body: string }
   | HeldAnswer
+
+type FoundAnswer = Exclude<ScriptedAnswer, (request: ModelRequest) => string>
 
 export interface ScriptedCall {
   readonly name: string
@@ -49,8 +55,10 @@ export async function startModelServer() {
       response.setHeader('Content-Type', 'application/json').end(JSON.stringify({ data }))
       return
     }
-    requests.push({ headers: request.headers, ...JSON.parse(body) })
-    await sendAnswer(response, answers.shift() ?? { status: 500, body: 'No answer is left.' })
+    const asked: ModelRequest = { headers: request.headers, ...JSON.parse(body) }
+    requests.push(asked)
+    const answer = answers.shift() ?? { status: 500, body: 'No answer is left.' }
+    await sendAnswer(response, typeof answer === 'function' ? answer(asked) : answer)
   })
   const models: unknown[] = ['scripted']
   server.listen(0, '127.0.0.1')
@@ -107,7 +115,7 @@ export function finish(reason: string | null): string {
   return `data: ${JSON.stringify({ choices: [{ index: 0, delta: {}, finish_reason: reason }] })}`
 }
 
-async function sendAnswer(response: ServerResponse, answer: ScriptedAnswer): Promise<void> {
+async function sendAnswer(response: ServerResponse, answer: FoundAnswer): Promise<void> {
   if (typeof answer === 'object' && 'status' in answer) {
     response.writeHead(answer.status).end(answer.body)
     return
@@ -124,7 +132,7 @@ async function sendAnswer(response: ServerResponse, answer: ScriptedAnswer): Pro
   response.end()
 }
 
-function framesOf(answer: Exclude<ScriptedAnswer, HeldAnswer | { status: number }>): string[] {
+function framesOf(answer: Exclude<FoundAnswer, HeldAnswer | { status: number }>): string[] {
   if (typeof answer === 'object' && 'frames' in answer) return [...answer.frames]
   const { text, calls } = typeof answer === 'string' ? { text: answer, calls: [] } : answer
   const words = text?.split(/(?<=\S)(?=\s)/) ?? []

@@ -11,7 +11,7 @@ import { CsvParser } from '../../src/shared/imports/csv-parser'
 import { jsonTokens } from '../../src/shared/json-text'
 import { maskResultRows } from '../../src/shared/masking/mask-result-rows'
 import { withSourceNames } from '../../src/shared/masking/source-names-in-sql'
-import { hideRowValues } from '../../src/shared/redaction/hide-row-values'
+import { redactRowValues } from '../../src/shared/redaction/redact-row-values'
 import { redactSecrets } from '../../src/shared/redaction/redact-secrets'
 import { isTxnExemptSql } from '../../src/shared/sql/is-txn-exempt-sql'
 import { looksDestructiveSql } from '../../src/shared/sql/looks-destructive-sql'
@@ -34,7 +34,7 @@ const privacy = createPrivacyFilter({ hosts: ['db.shop.example'], users: ['Ann L
 /** The functions by what they do. Those of the page are in `page-text-readers.ts`. */
 export const textReaders: Readonly<Record<string, (text: string) => unknown>> = {
   'hide the passwords in SQL and messages': redactSecrets,
-  'hide row values in a message': hideRowValues,
+  'hide row values in a message': redactRowValues,
   'mask a cell': (text) => maskResultRows([{ name: 'note' }], [[text]], { byValue: true }),
   'mask a document': (text) => maskResultRows([{ name: 'note' }], [[`{"a":${text}`]]),
   'find the columns behind aliases': (sql) => withSourceNames(sql, { columns: [] }),

@@ -157,7 +157,7 @@ export class PageSocket {
       const value = await this.service.request(channel, args, sendAhead)
       send({ kind: 'answer', id, value: sendRowsAhead(value, sendAhead) })
     } catch (error) {
-      const { code, editIndex } = errorInfoOf(error) ?? {}
+      const { code, editIndex, byRoutine } = errorInfoOf(error) ?? {}
       const loss = lossOf(error)
       const notices = noticesOf(error)
       send({
@@ -166,6 +166,7 @@ export class PageSocket {
         message: errorText(error),
         ...(code !== undefined && { code }),
         ...(editIndex !== undefined && { editIndex }),
+        ...(byRoutine && { byRoutine }),
         ...(loss && { loss }),
         ...(notices.length > 0 && { notices }),
       })

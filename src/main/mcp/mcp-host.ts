@@ -39,7 +39,7 @@ export function createMcpHost(app: Parts): McpHost {
   const services = bindToolServices(app)
   const proposals = createProposals({
     start: (request) => showProposal(request, app),
-    scrub: services.scrub,
+    redact: services.redact,
   })
   const service = new McpService({
     dataFolder: shell.facts.dataFolder,

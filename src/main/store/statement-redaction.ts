@@ -2,10 +2,10 @@
 // password to who knows the table, so the structure that the page has read is remembered here.
 
 import {
-  maskUnnamedPasswords,
+  redactUnnamedPasswords,
   passwordTables,
   type PasswordTable,
-} from '../../shared/redaction/mask-unnamed-passwords'
+} from '../../shared/redaction/redact-unnamed-passwords'
 import { redactSqlSecrets } from '../../shared/redaction/redact-error-text'
 import { SECRET_TO_FILL_IN } from '../../shared/redaction/secret-to-fill-in'
 import { ownerKey } from '../../shared/schema/relation-key'
@@ -22,7 +22,7 @@ export function createStatementRedaction(): StatementRedaction {
     redactStatement(connectionId, sql) {
       const tables = known.get(connectionId ?? '') ?? []
       // Marked at once: where the table is not known any more, mere stars would later be run as the password.
-      return redactSqlSecrets(maskUnnamedPasswords(sql, tables, SECRET_TO_FILL_IN))
+      return redactSqlSecrets(redactUnnamedPasswords(sql, tables, SECRET_TO_FILL_IN))
     },
   }
 }

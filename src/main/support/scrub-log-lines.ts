@@ -1,6 +1,6 @@
 // A log that may leave the machine: without statements and the values of rows, which errors like to quote.
 
-import { hideRowValues } from '../../shared/redaction/hide-row-values'
+import { redactRowValues } from '../../shared/redaction/redact-row-values'
 
 const MAX_LINE = 600
 const SQL_TAIL_LINES = 60
@@ -41,7 +41,7 @@ export function looksLikeSql(text: string): boolean {
 /** Removes statements and row values from a log. A statement over several lines is left out with all of them. */
 export function scrubLogLines(text: string): string {
   let tail = 0
-  return hideRowValues(text)
+  return redactRowValues(text)
     .replace(QUOTED_STATEMENT, '$1$2$3***')
     .split('\n')
     .map((whole) => {

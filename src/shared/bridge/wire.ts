@@ -18,6 +18,7 @@ export type AppFrame =
       message: string
       code?: string // by which errors are told apart: ours, the server's or the system's
       editIndex?: number // which of a batch of edits failed
+      byRoutine?: true // a trigger or a routine of the database wrote the message
       loss?: Loss
       notices?: readonly PgNotice[] // which the server sent before
     }
@@ -56,6 +57,7 @@ function isFrame(value: unknown): value is Frame {
         typeof frame.message === 'string' &&
         (frame.code === undefined || typeof frame.code === 'string') &&
         (frame.editIndex === undefined || typeof frame.editIndex === 'number') &&
+        (frame.byRoutine === undefined || frame.byRoutine === true) &&
         (frame.loss === undefined || isLoss(frame.loss)) &&
         (frame.notices === undefined || Array.isArray(frame.notices))
       )

@@ -12,6 +12,7 @@ const ERROR_CODES = [
   'SAFE_RUN_STILL_OPEN', // a decision was refused, and the run waits for another one
   'STATEMENT_CANCELLED',
   'STATEMENT_TIMED_OUT',
+  'WRITTEN_BY_ROUTINE', // a trigger or a routine of the database wrote the message
 
   // Why a connect failed, where no server, client or system says it by a code of its own:
   'BOOTSTRAP_FAILED',

@@ -2,6 +2,7 @@
 // process reads them from a thrown value in the same way.
 
 import { z } from 'zod'
+import { isWrittenByRoutine } from './written-by-routine'
 
 export const ErrorInfoSchema = z.object({
   code: z.string().optional(),
@@ -17,6 +18,7 @@ export const ErrorInfoSchema = z.object({
   source: z.enum(['ssh', 'driver']).optional(),
   editIndex: z.number().optional(), // which of a batch of edits failed, from 0
   reached: z.literal('login').optional(), // how far a connect had come
+  byRoutine: z.literal(true).optional(), // a trigger or a routine wrote the message
 })
 export type ErrorInfoSchema = z.infer<typeof ErrorInfoSchema>
 
@@ -44,6 +46,7 @@ export function errorInfoOf(thrown: unknown): ErrorInfoSchema | undefined {
     source: oneOf(['ssh', 'driver'], failure.source),
     editIndex: finiteNumber(failure.editIndex),
     reached: oneOf(['login'], failure.reached),
+    byRoutine: isWrittenByRoutine(failure) || undefined,
   }
   const present = Object.entries(found).filter(([, value]) => value !== undefined)
   return present.length > 0 ? Object.fromEntries(present) : undefined

@@ -5,7 +5,7 @@ const MOST_CHARACTERS = 10_000
 
 /**
  * Cuts a long text, at a blank where it can: half a URL would no longer show that it holds a password. The
- * quotes around the dots end a value that was cut within its quotes, so that it is masked to its end.
+ * quotes around the dots end a value that was cut within its quotes, so that it is redacted to its end.
  */
 export function beginningOf(text: string): string {
   if (text.length <= MOST_CHARACTERS) return text

@@ -16,7 +16,8 @@ test.each([
   ['Key (town)=(Open) already exists.', /^Key \(town\)=\(\*\*\*\) already exists/],
   ['Cannot parse uuid hunter1: Cannot parse UUID from String', /: Cannot parse UUID from String$/],
   ["Can't parse value [Open], expected [true] or [false]", /\[true\] or \[false\]$/],
-  ['Ann (ann@x.io) in Ulm still owes 4711', /^\*\*\*/], // of a trigger
+  ['Cannot parse JSON object here: Open: while executing CAST', /here: \*\*\*: while executing/],
+  ['Out of range value 4711 of ann@x.io', /^Out of range value \*\*\*/],
   ['Could not read "Open', /^Could not read/], // cut
   [
     'DETAIL: Partition key of the failing row contains (town) = (open).',

@@ -1,10 +1,10 @@
 // What must not be kept of a statement and of a server's error: passwords, and the row values that
 // PostgreSQL quotes. For the history, the audit log, the application's log and outside AI clients.
 
-import { writeMask, type Mask } from './mask'
-import { maskFunctionSecrets } from './mask-function-secrets'
-import { maskPasswordColumns } from './mask-password-columns'
-import { maskPasswordLiterals } from './mask-password-literals'
+import { writePlaceholder, type Placeholder } from './placeholder'
+import { redactFunctionSecrets } from './redact-function-secrets'
+import { redactPasswordColumns } from './redact-password-columns'
+import { redactPasswordLiterals } from './redact-password-literals'
 
 // Without quotes it may also be SQL that holds no secret: another column, a function's value, NULL.
 const PASSWORD_PARAMETER =
@@ -29,17 +29,18 @@ const KEY_VALUE =
   /(Key \((?:(?!Key \().)*?\)=)\((?:.*?\)(?= already| is not| is still|\.|\n|$)|.*)/g
 const FAILING_ROW = /(Failing row contains )\([^]*?(?:\)(?=\.?(?:\n|$))|$)/g
 
-export function redactSqlSecrets(sql: string, mask: Mask = '***'): string {
-  const behind = (found: string, head: string) => head + writeMask(mask, found.slice(head.length))
-  const masked = maskFunctionSecrets(
-    maskPasswordColumns(maskPasswordLiterals(sql, mask), mask),
-    mask,
+export function redactSqlSecrets(sql: string, placeholder: Placeholder = '***'): string {
+  const behind = (found: string, head: string) =>
+    head + writePlaceholder(placeholder, found.slice(head.length))
+  const redacted = redactFunctionSecrets(
+    redactPasswordColumns(redactPasswordLiterals(sql, placeholder), placeholder),
+    placeholder,
   )
     .replace(SETTING, behind)
     .replace(PASSWORD_PARAMETER, behind)
-  const inTexts = ANY_SPACED_PARAMETER.test(masked)
-    ? masked.replace(TEXT, (text) => text.replace(SPACED_PARAMETER, behind))
-    : masked
+  const inTexts = ANY_SPACED_PARAMETER.test(redacted)
+    ? redacted.replace(TEXT, (text) => text.replace(SPACED_PARAMETER, behind))
+    : redacted
   return inTexts.replace(URL_PASSWORD, (found, head: string) => {
     return `${behind(found.slice(0, -1), head)}@`
   })

@@ -1,7 +1,7 @@
-// Masks whatever looks like a credential in free text, before it leaves the place where it was
-// written: diagnoses, logs, support files. Too much masked does no harm; a secret let through does.
+// Redacts whatever looks like a credential in free text, before it leaves the place where it was
+// written: diagnoses, logs, support files. Too much redacted does no harm; a secret let through does.
 
-import { maskPasswordLiterals } from './mask-password-literals'
+import { redactPasswordLiterals } from './redact-password-literals'
 
 const REDACTED = '***'
 const REDACTED_KEY = '[private key removed]'
@@ -9,7 +9,7 @@ const MIN_BARE_SECRET = 4 // shorter ones would be found in every other word
 
 const PEM_KEY =
   /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----[^]*?(?:-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----|$)/g
-// Pasted passwords may hold what a URL would have to encode. Digits up to a slash are a port, and a masked one
+// Pasted passwords may hold what a URL would have to encode. Digits up to a slash are a port, and a redacted one
 // stays as it is.
 const URL_PASSWORD =
   /\b([a-z][a-z0-9+.-]{0,30}:\/\/[^\s/?#:]*:)(?:\*{3}@(?![^\s/?#]*@)|[^\s/?#]*@(?![^\s"'<>]{0,300}@)|(?!\d*[/?#])[^\s"'<>]{0,300}@|[^\s/?#]*@)/gi
@@ -27,7 +27,7 @@ const NAME_AND_VALUE = new RegExp(
     String.raw`|\[(?:set|empty|left out|omitted)\]|[^\s,;&)\]}]+)`,
   'gi',
 )
-// No secrets, or the traces of an earlier masking.
+// No secrets, or the traces of an earlier redaction.
 const HARMLESS_BARE = /^(?:yes|no)$/i
 const HARMLESS = /^(?:true|false|null|\[set\]|\[empty\]|\[left out\]|\[omitted\]|\*\*\*)$/i
 
@@ -47,18 +47,18 @@ const JWT = /\beyJ[\w-]{8,}(\.[\w-]{8,}\.[\w-]{4,})?/g
 /** `knownSecrets` are the values of the matter at hand, such as the connection's own password. */
 export function redactSecrets(text: string, knownSecrets: readonly string[] = []): string {
   if (!text) return text
-  let masked = text.replace(PEM_KEY, REDACTED_KEY)
+  let redacted = text.replace(PEM_KEY, REDACTED_KEY)
   // Before the patterns: they may end in the middle of a password, and its rest would not be found.
-  for (const form of writtenForms(knownSecrets)) masked = masked.replaceAll(form, REDACTED)
-  masked = masked
+  for (const form of writtenForms(knownSecrets)) redacted = redacted.replaceAll(form, REDACTED)
+  redacted = redacted
     .replace(URL_PASSWORD, `$1${REDACTED}@`)
     .replace(AUTHORIZATION, (_, head: string, scheme?: string) =>
       scheme ? `${head}${scheme} ${REDACTED}` : head + REDACTED,
     )
     .replace(BEARER, `$1 ${REDACTED}`)
-  masked = maskPasswordLiterals(masked).replace(NAME_AND_VALUE, maskValue)
-  for (const [shape, label] of KNOWN_SHAPES) masked = masked.replace(shape, label)
-  return masked.replace(JWT, (token, rest?: string) => (rest ? '[jwt removed]' : token))
+  redacted = redactPasswordLiterals(redacted).replace(NAME_AND_VALUE, redactValue)
+  for (const [shape, label] of KNOWN_SHAPES) redacted = redacted.replace(shape, label)
+  return redacted.replace(JWT, (token, rest?: string) => (rest ? '[jwt removed]' : token))
 }
 
 /** Whether a text has the form of a secret, whatever it is called. */
@@ -71,7 +71,7 @@ export function containsSecret(text: string, knownSecrets: readonly string[] = [
   return redactSecrets(text, knownSecrets) !== text
 }
 
-function maskValue(pair: string, ...match: unknown[]): string {
+function redactValue(pair: string, ...match: unknown[]): string {
   const { name, nameQuote, separator, value } = match.at(-1) as Record<string, string>
   const quote = /^["']/.exec(value!)?.[0]
   if (HARMLESS_BARE.test(value!) || HARMLESS.test(value!.replace(/^["']|["']$/g, ''))) return pair

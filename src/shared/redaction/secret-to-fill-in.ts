@@ -3,14 +3,14 @@
 // from running wherever it was copied to.
 
 import type { SchemaColumn } from '../schema/schema-info'
-import { maskComparedValues } from './mask-compared-values'
-import { maskUnnamedPasswords, passwordTables } from './mask-unnamed-passwords'
+import { redactComparedValues } from './redact-compared-values'
+import { redactUnnamedPasswords, passwordTables } from './redact-unnamed-passwords'
 import { redactSqlSecrets } from './redact-error-text'
 
 /** Without blanks, quotes and signs of URLs, so that it is hidden as a whole wherever a secret is. */
 export const SECRET_TO_FILL_IN = '***FILL-IN***'
 
-/** Puts the mark in place of each secret, and of the stars that an earlier masking left. */
+/** Puts the mark in place of each secret, and of the stars that an earlier redaction left. */
 export function markSecrets(sql: string): string {
   return redactSqlSecrets(sql, SECRET_TO_FILL_IN)
 }
@@ -20,8 +20,8 @@ export function markSecrets(sql: string): string {
  * schema show which value of an INSERT without names is one.
  */
 export function markSecretsForModel(sql: string, columns: readonly SchemaColumn[] = []): string {
-  const named = maskUnnamedPasswords(sql, passwordTables(columns), SECRET_TO_FILL_IN)
-  return maskComparedValues(markSecrets(named), SECRET_TO_FILL_IN)
+  const named = redactUnnamedPasswords(sql, passwordTables(columns), SECRET_TO_FILL_IN)
+  return redactComparedValues(markSecrets(named), SECRET_TO_FILL_IN)
 }
 
 /** Why the text must not run yet; null when it may. */

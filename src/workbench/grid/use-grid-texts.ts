@@ -1,7 +1,7 @@
 // Collects what the rows draw in one record, which stays the same while its content does: a new one draws all anew.
 
 import { useMemo } from 'react'
-import { hideRowValues } from '../../shared/redaction/hide-row-values'
+import { redactRowValues } from '../../shared/redaction/redact-row-values'
 import type { QueryResult } from '../../shared/results/query-result'
 import { valueFault } from './cells/check-draft'
 import { useCellTypes } from './cells/use-cell-types'
@@ -50,7 +50,7 @@ export function useGridTexts(
         const editId = row.editIdByCol.get(col)
         if (editId !== undefined && failed.ids.has(editId)) {
           const message = failure?.message ?? ''
-          return `Commit failed: ${masking.active ? hideRowValues(message) : message}`
+          return `Commit failed: ${masking.active ? redactRowValues(message) : message}`
         }
         const refused = fault(row, col)
         if (refused !== undefined) return refused

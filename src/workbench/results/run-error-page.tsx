@@ -1,3 +1,4 @@
+import { keptServerText } from '../../shared/errors/written-by-routine'
 import type { PgNotice } from '../../shared/results/query-result'
 import { plural } from '../../shared/plural'
 import { NoticeList } from './notice-list'
@@ -30,7 +31,12 @@ export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
       </RunOutcomePanel>
       <div className="flex flex-col gap-3 px-4 pb-4">
         {kind === 'sql' && phase === 'failed' && queryError && queryErrorSql && (
-          <FixWithAi key={`${id} ${since}`} tabId={id} sql={queryErrorSql} error={queryError} />
+          <FixWithAi
+            key={`${id} ${since}`}
+            tabId={id}
+            sql={queryErrorSql}
+            error={keptServerText(queryError, tab.queryErrorCode)}
+          />
         )}
         {kind === 'table' && (
           <Button

@@ -1,7 +1,7 @@
 // What a screen reader says of a change that others see: how a run ended, and whether there is a connection.
 
 import { plural } from '../../shared/plural'
-import { hideRowValues } from '../../shared/redaction/hide-row-values'
+import { redactRowValues } from '../../shared/redaction/redact-row-values'
 import { knownRowCount } from '../../shared/results/known-row-count'
 import type { QueryResult } from '../../shared/results/query-result'
 import { connectionLabel } from '../store/presentation/connection-label'
@@ -23,7 +23,7 @@ export function announcementsFor(session: Session, previous: Session): Announcem
   }
   if (alert === undefined) return others
   // An audience must not hear what it can't see.
-  return { ...others, alert: session.settings.presentationMode ? hideRowValues(alert) : alert }
+  return { ...others, alert: session.settings.presentationMode ? redactRowValues(alert) : alert }
 }
 
 const MOST_CHARS = 500

@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto'
 import { isAgentReadSql } from '../../../shared/ai/is-agent-read-sql'
 import { modelReadRefusal } from '../../../shared/ai/model-read-refusal'
 import { isSqlEngine } from '../../../shared/engines/engine-caps'
-import { errorText } from '../../../shared/errors/error-text'
+import { serverText } from '../../../shared/errors/written-by-routine'
 import { errorForModel } from '../../../shared/redaction/error-for-model'
 import { withSourceNames } from '../../../shared/masking/source-names-in-sql'
 import { openHits } from '../../../shared/opensearch/open-hits'
@@ -81,7 +81,7 @@ export function createAiToolExecutor({ session, settings }: Parts): AiToolExecut
       const after = await refusal()
       return after === undefined ? answer : failed(`rejected: ${after}`)
     } catch (error) {
-      return failed(errorForModel(errorText(error), released))
+      return failed(errorForModel(serverText(error), released))
     }
   }
 

@@ -1,4 +1,5 @@
-// The answers to the model's reads, kept small enough for it to read.
+// The answers to the model's reads, kept small enough for it to read. Where values are masked, an answer says what that
+// means, or the model would calculate with what is left of them.
 
 import type { Row } from '../../../shared/results/query-result'
 
@@ -33,19 +34,28 @@ export function serializeAiToolRows({
   for (let taken = Math.min(rows.length, maxRows); ; taken = Math.floor(taken / 2)) {
     const truncated = isCut || taken < rows.length || taken < rowCount
     const shown = rows.slice(0, taken).map((row) => rowRecord(columns, row))
-    const text = JSON.stringify({ ...extra, rowCount, columns, rows: shown, truncated, capped })
+    const text = withMaskNote({ ...extra, rowCount, columns, rows: shown, truncated, capped })
     if (Buffer.byteLength(text) <= maxBytes) return text
     if (taken === 0) return JSON.stringify({ error: TOO_LONG, capped, truncated: true })
   }
 }
 
-/** The JSON text of any other result, or its beginning when it is too long. */
-export function capAiToolJson(value: unknown, maxBytes = AI_TOOL_MAX_BYTES): string {
-  const text = JSON.stringify(value)
+/** The JSON text of any other answer, or its beginning when it is too long. */
+export function capAiToolJson(answer: object, maxBytes = AI_TOOL_MAX_BYTES): string {
+  const text = withMaskNote(answer)
   if (Buffer.byteLength(text) <= maxBytes) return text
   const preview = text.slice(0, Math.min(PREVIEW_LENGTH, maxBytes))
-  return JSON.stringify({ error: TOO_LONG, capped: { maxBytes }, truncated: true, preview })
+  return withMaskNote({ error: TOO_LONG, capped: { maxBytes }, truncated: true, preview })
 }
+
+function withMaskNote(answer: object): string {
+  const text = JSON.stringify(answer)
+  return text.includes('•••') ? JSON.stringify({ ...answer, masked: MASKED }) : text
+}
+
+const MASKED =
+  '••• hides private values from you. Letters and digits beside it are only a part of a value: never calculate with ' +
+  'them or repeat them as the value. Counts, sums and conditions such as WHERE see the real values.'
 
 const ROW_TOO_LONG =
   'there are rows, but the first one is too long to be read: select fewer columns, or the beginning of long texts'

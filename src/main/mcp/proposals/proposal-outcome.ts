@@ -22,7 +22,7 @@ interface AnsweredProposal {
   readonly wasApproved: boolean
   readonly withdrawal: Withdrawal | undefined
   /** Keeps out of a text what the client must not learn of the connection. */
-  readonly scrub: (text: string) => string
+  readonly redact: (text: string) => string
 }
 
 const LONGEST_NOTE = 300
@@ -31,7 +31,7 @@ const NOTHING_CHANGED = 'Nothing was changed.'
 
 export function proposalOutcome(
   { outcome, note, memoryId, dbError, data }: AiActionResult,
-  { kind, wasApproved, withdrawal, scrub }: AnsweredProposal,
+  { kind, wasApproved, withdrawal, redact }: AnsweredProposal,
 ): ProposalOutcome {
   const shortNote = note?.slice(0, LONGEST_NOTE)
   switch (outcome) {
@@ -49,7 +49,7 @@ export function proposalOutcome(
       return { status: 'declined', message }
     }
     case 'failed':
-      return { status: 'failed', message: firstLine(scrub(dbError || note || 'It failed.')) }
+      return { status: 'failed', message: firstLine(redact(dbError || note || 'It failed.')) }
     case 'cancelled':
       if (wasApproved) {
         const message =

@@ -16,7 +16,7 @@ function proposeOne() {
   const action = { requestId: 'r', callId: 'c', result, approved: () => user.approved, withdraw }
   const proposals = createProposals({
     start: () => ({ ok: true, action }),
-    scrub: (_id, text) => text,
+    redact: (_id, text) => text,
     expiryMs: 20,
   })
   const about = { client: 'Editor', connectionId: 'a', connectionName: 'A', args: {} }

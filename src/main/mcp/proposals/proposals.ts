@@ -42,7 +42,7 @@ export interface ProposalParts {
   ) =>
     | { readonly ok: true; readonly action: ExternalAction }
     | { readonly ok: false; readonly note: string }
-  readonly scrub: (connectionId: string, text: string, released: readonly string[]) => string
+  readonly redact: (connectionId: string, text: string, released: readonly string[]) => string
   readonly expiryMs?: number
 }
 
@@ -60,7 +60,7 @@ interface Proposal {
   outcome?: ProposalOutcome & { readonly at: number }
 }
 
-export function createProposals({ start, scrub, expiryMs = EXPIRY_MS }: ProposalParts) {
+export function createProposals({ start, redact, expiryMs = EXPIRY_MS }: ProposalParts) {
   const proposals = new Map<string, Proposal>()
   const changedAt = new Map<string, number>()
 
@@ -121,7 +121,7 @@ export function createProposals({ start, scrub, expiryMs = EXPIRY_MS }: Proposal
       kind,
       withdrawal,
       wasApproved: action.approved(),
-      scrub: (text) => scrub(connectionId, text, releasedTexts(args)),
+      redact: (text) => redact(connectionId, text, releasedTexts(args)),
     })
     proposal.outcome = { ...outcome, at: Date.now() }
     if (kind === 'change' && action.approved()) changedAt.set(connectionId, Date.now())

@@ -13,7 +13,7 @@ import type { AppContext } from '../../app-context'
 import { knownSecretsFor } from '../../connections/known-secrets'
 import { targetOf } from '../../session/database-session'
 import type { McpConnection } from './mcp-connections'
-import { knownValuesOf, scrubForClient } from './scrub-for-client'
+import { knownValuesOf, redactForClient } from './redact-for-client'
 import type { ToolServices } from './tool-call'
 
 const QUERY_WITHIN_MS = 30_000
@@ -56,12 +56,12 @@ export function bindToolServices(sources: ToolSources): Omit<ToolServices, 'prop
       return checked.ok ? undefined : checked.error
     },
 
-    scrub(connectionId, text, released) {
+    redact(connectionId, text, released) {
       const config = vault.getFullConnection(connectionId)
       const attached = config?.duckdb?.attachConnectionIds ?? []
       const configs = [config, ...attached.map((id) => vault.getFullConnection(id))]
       const ssh = vault.getFullSshConfig(connectionId, settings.read().connectionSsh)
-      return scrubForClient(
+      return redactForClient(
         text,
         knownValuesOf(
           configs.filter((config) => config !== null),

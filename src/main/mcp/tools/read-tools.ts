@@ -3,7 +3,7 @@
 import { agentReadSandboxed, isAgentReadSql } from '../../../shared/ai/is-agent-read-sql'
 import { modelReadRefusal } from '../../../shared/ai/model-read-refusal'
 import { isSqlEngine } from '../../../shared/engines/engine-caps'
-import { errorText } from '../../../shared/errors/error-text'
+import { serverText } from '../../../shared/errors/written-by-routine'
 import { uniqueColumnKeys } from '../../../shared/exports/json-record'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { isSingleSqlStatement } from '../../../shared/sql/split-statements'
@@ -47,10 +47,10 @@ export function readTools(services: ToolServices) {
     error: unknown,
     args: ToolCall['args'],
   ): ToolRefusal {
-    const message = errorText(error)
+    const message = serverText(error)
     const released = releasedTexts(args, schemas.get(connectionId)?.schema)
     const [firstLine = ''] = services
-      .scrub(connectionId, message, released)
+      .redact(connectionId, message, released)
       .trim()
       .split(/[\r\n]/, 1)
     const text = firstLine.slice(0, LONGEST_ERROR) || describeDbErrorSafely(message)

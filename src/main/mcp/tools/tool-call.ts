@@ -48,7 +48,7 @@ export interface ToolServices {
   /** Returns why the note cannot be kept, or undefined when it can. */
   readonly noteProblem: (connectionId: string, text: string) => string | undefined
   /** Takes out of an error what a client must not learn. It may quote the `released` texts. */
-  readonly scrub: (connectionId: string, text: string, released: readonly string[]) => string
+  readonly redact: (connectionId: string, text: string, released: readonly string[]) => string
   readonly audit: (call: AuditedOutcome) => void
 }
 

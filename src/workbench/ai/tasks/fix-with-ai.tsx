@@ -11,7 +11,7 @@ import {
   readFix,
   type SqlFix,
 } from '../../store/ai/tasks/fix-sql'
-import { hideSecrets } from '../../../shared/redaction/hide-secrets'
+import { redactToRestore } from '../../../shared/redaction/redact-to-restore'
 import { errorForModel } from '../../../shared/redaction/error-for-model'
 import { namesOfSchema } from '../../../shared/schema/names-of-schema'
 import { runAiTask } from '../../store/ai/tasks/run-ai-task'
@@ -145,7 +145,7 @@ function isWhole(sql: string): boolean {
 async function askForFix(sql: string, error: string, signal: AbortSignal): Promise<Answer> {
   const { activeConfig } = useSession.getState()
   const schema = await schemaForTask(`${sql}\n${error}`) // loads the columns, which tell the passwords
-  const hidden = hideSecrets(sql, useSession.getState().schema?.columns)
+  const hidden = redactToRestore(sql, useSession.getState().schema?.columns)
   const prompt = fixSqlPrompt(hidden, errorForModel(error, [sql, namesOfSchema(schema)]))
   const text = await runAiTask({ task: 'fix-sql', prompt, schema, signal })
   return { text, fix: readFix(text, hidden, activeConfig?.engine) }

@@ -1,7 +1,7 @@
 // Asks what to do with edited rows that have changed on the server since they were loaded, and shows the old
 // and the new values. A choice sends nothing; the next commit does.
 
-import { hideRowValues } from '../../../shared/redaction/hide-row-values'
+import { redactRowValues } from '../../../shared/redaction/redact-row-values'
 import { changeInView } from '../../grid/change-in-view'
 import { useColumnMasking, type ShownValue } from '../../store/presentation/use-column-masking'
 import { useSession } from '../../store/use-session'
@@ -111,7 +111,7 @@ function ConflictRow({ item, masked }: ConflictRowProps) {
       className="flex flex-col gap-2 border-b border-line-soft px-5 py-3 last:border-b-0"
     >
       <h3 className="text-13 font-semibold wrap-anywhere">{title}</h3>
-      {message && <p className="text-12 wrap-anywhere text-fg-2">{hideRowValues(message)}</p>}
+      {message && <p className="text-12 wrap-anywhere text-fg-2">{redactRowValues(message)}</p>}
       {columns.length > 0 && <Values item={item} masked={masked} />}
       {looksTheSame && (
         <p className="text-12 text-fg-2">

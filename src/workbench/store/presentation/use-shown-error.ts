@@ -1,7 +1,7 @@
 // Removes data from error messages while others may be looking. Databases quote the values that they refuse,
 // also those of masked columns, and a lost connection names its server.
 
-import { hideRowValues } from '../../../shared/redaction/hide-row-values'
+import { redactRowValues } from '../../../shared/redaction/redact-row-values'
 import { useSession } from '../use-session'
 import { withoutAddresses, withoutWords } from './host-label'
 import { usePresenting } from './use-presenting'
@@ -15,6 +15,6 @@ export function useShownError(): <Text extends string | null | undefined>(
     if (!presenting || !error) return error
     // A host with a simple name, such as "shop", may share it with a table.
     const addresses = hosts?.filter((host) => /[.:]|^localhost$/i.test(host)) ?? []
-    return withoutAddresses(true, withoutWords(hideRowValues(error), addresses))
+    return withoutAddresses(true, withoutWords(redactRowValues(error), addresses))
   }
 }

@@ -17,6 +17,7 @@ import type { VariableValues } from '../variables/variable-value'
 import { errorText } from '../../../shared/errors/error-text'
 import { noticesOf } from '../../../shared/errors/failure-notices'
 import { lossOf, type Loss } from '../../../shared/errors/loss'
+import { codeOfServerText } from '../../../shared/errors/written-by-routine'
 import { takeHeldNotices } from './held-notices'
 import { holdProgress } from './held-progress'
 import { patchTabById } from '../tabs/patch-tab'
@@ -102,7 +103,8 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
           const lifecycle = failedLifecycle(tab, statement.text, errorText(error), loss)
           const queryError = failureText(lifecycle, index)
           const queryLifecycle = { ...lifecycle, ...(notices.length > 0 && { notices }) }
-          return { ...failure(tab, statement), queryLifecycle, queryError }
+          const queryErrorCode = codeOfServerText(error)
+          return { ...failure(tab, statement), queryLifecycle, queryError, queryErrorCode }
         }, loss)
         return index
       }

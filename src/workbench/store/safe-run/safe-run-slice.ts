@@ -21,6 +21,7 @@ import { safeRunPending, type SafeRunState } from './safe-run-state'
 import { hasCode } from '../../../shared/errors/error-code'
 import { errorText } from '../../../shared/errors/error-text'
 import { noticesOf } from '../../../shared/errors/failure-notices'
+import { codeOfServerText } from '../../../shared/errors/written-by-routine'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
 import { SAVED_ANYWAY } from '../query/cancel-unseen-write'
 import { giveUpRequest } from '../query/cancel-in-turn'
@@ -135,7 +136,9 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       }
     } catch (error) {
       if (isWaiting()) {
-        patchRun(run, { phase: 'failed', error: errorText(error), notices: noticesOf(error) })
+        const errorCode = codeOfServerText(error)
+        const notices = noticesOf(error)
+        patchRun(run, { phase: 'failed', error: errorText(error), errorCode, notices })
       }
     }
   }
@@ -349,7 +352,7 @@ function stillOpen(thrown: unknown): Patch | undefined {
 function failedCommit(thrown: unknown, nested: boolean): Patch {
   if (mayHaveCommitted(thrown)) return nested ? lostWithTransaction : unknownCommit
   const error = `Commit failed: ${errorText(thrown).replace(/\.$/, '')}. Nothing was saved.`
-  return { phase: 'failed', finishing: null, error }
+  return { phase: 'failed', finishing: null, error, errorCode: codeOfServerText(thrown) }
 }
 
 const unknownCommit: Patch = {

@@ -1,5 +1,6 @@
 // The one Safe Run of the window: a change that ran and waits for the user to keep it or not.
 
+import type { ErrorCode } from '../../../shared/errors/error-code'
 import type { PgNotice } from '../../../shared/results/query-result'
 import type { SafeRunReport } from '../../../shared/safe-run/safe-run-records'
 
@@ -9,6 +10,7 @@ export interface SafeRunState {
   readonly phase: 'running' | 'review' | 'finishing' | 'committed' | 'rolledBack' | 'failed'
   readonly report: SafeRunReport | null
   readonly error: string | null
+  readonly errorCode?: ErrorCode | undefined // where the page must know which error it is
   readonly notices?: readonly PgNotice[] // which the server sent before the run failed
   readonly endReason: 'user' | 'timeout' | 'disconnect' | null
   readonly outcomeUnknown: boolean // the connection dropped while the commit was on its way

@@ -16,6 +16,7 @@ import { findTable, gridColumns, operatorSchemas, tablePkNames } from './table-k
 import { buildCountSql, buildDataSql, type BuiltSql } from './table-page-sql'
 import { hasCode } from '../../../shared/errors/error-code'
 import { errorText } from '../../../shared/errors/error-text'
+import { codeOfServerText } from '../../../shared/errors/written-by-routine'
 import { lossOf } from '../../../shared/errors/loss'
 import { lookUp } from './look-up'
 import { patchTabById } from '../tabs/patch-tab'
@@ -110,7 +111,7 @@ export async function runTableDataQuery(
     patchTabById(set, tabId, {
       queryLifecycle: reduceLifecycle(queryLifecycle, failure),
       queryError: queryLifecycle.phase === 'cancelling' ? CANCELLED_NOTE : message,
-      queryErrorCode: isHeldBack ? 'SAFE_RUN_PENDING' : undefined,
+      queryErrorCode: isHeldBack ? 'SAFE_RUN_PENDING' : codeOfServerText(error),
       queryErrorSql: sql,
       queryRunState: 'idle',
       isViewRefused,

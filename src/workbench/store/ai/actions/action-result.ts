@@ -7,7 +7,7 @@ import { objectsUsedBy } from '../../../../shared/masking/definitions-used-by'
 import { nameRowFields } from '../../../../shared/masking/name-row-fields'
 import { withSourceNames, type UsedObjects } from '../../../../shared/masking/source-names-in-sql'
 import type { QueryResult } from '../../../../shared/results/query-result'
-import { maskListedStatements } from '../../../../shared/redaction/mask-listed-statements'
+import { redactListedStatements } from '../../../../shared/redaction/redact-listed-statements'
 import { plural } from '../../../../shared/plural'
 import type { Session } from '../../session'
 import { run } from '../../tables/run-catalog-query'
@@ -42,7 +42,7 @@ export function resultData(result: QueryResult, engine?: string, used?: UsedObje
   const { rowCount, sql = '' } = result
   // What was read for a model comes with its sources, and without the values of others' statements.
   const { columns } = used ? withSourceNames(sql, result, engine, used) : result
-  const rows = used ? maskListedStatements(result, sql, engine, used) : result.rows
+  const rows = used ? redactListedStatements(result, sql, engine, used) : result.rows
   const isPivoted = columns.some(({ pivotedFrom }) => pivotedFrom !== undefined)
   return {
     columns: columns.map(({ name }) => name),

@@ -3,6 +3,7 @@
 
 import { ipc } from '../../../base/ipc'
 import { errorText } from '../../../../shared/errors/error-text'
+import { serverText } from '../../../../shared/errors/written-by-routine'
 import type { SessionStore } from '../../session'
 import { restoreTableView } from '../../tables/table-view'
 import { isOpen } from './agent-card'
@@ -49,7 +50,7 @@ export function createAgentActions(store: SessionStore): AgentActions {
     try {
       await carryOut({ store, desk, card })
     } catch (error) {
-      desk.fail(id, errorText(error))
+      desk.fail(id, errorText(error), { dbError: serverText(error) })
     }
   }
 

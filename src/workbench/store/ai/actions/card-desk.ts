@@ -22,7 +22,10 @@ export interface CardDesk {
   patch(id: string, patch: CardPatch): void
   /** Gives the card its final state and sends the result. Returns false if it had one already. */
   settle(id: string, outcome: CardOutcome, note?: string, more?: SettleOptions): boolean
-  /** Settles the card as failed with the database's error, which the model sees only if it may see rows. */
+  /**
+   * Settles the card as failed with the database's error, which the model sees only if it may see rows. `patch` may
+   * hold another text for it.
+   */
   fail(id: string, dbError: string, patch?: CardPatch): void
   /** Resolves once the condition holds or the card is settled. */
   until(id: string, condition: (session: Session) => boolean): Promise<void>
@@ -76,7 +79,7 @@ export function createCardDesk({ getState, setState, subscribe }: SessionStore):
     },
 
     fail: (id, dbError, more) =>
-      void desk.settle(id, 'failed', dbError, { patch: { ...more, dbError } }),
+      void desk.settle(id, 'failed', dbError, { patch: { dbError, ...more } }),
 
     until: (id, condition) =>
       new Promise((resolve) => {

@@ -2,6 +2,7 @@
 // and waits for the outcome.
 
 import { isAgentReadSql } from '../../../../shared/ai/is-agent-read-sql'
+import { keptServerText } from '../../../../shared/errors/written-by-routine'
 import { dialectFor } from '../../../../shared/engines/sql-dialect'
 import type { AgentAction } from '../../../../shared/ai/normalize-action'
 import type { SessionStore } from '../../session'
@@ -84,8 +85,10 @@ async function showTable(
   const shown = get().tabs.find((open) => open.id === tabId)
   const patch = { snapshot, tabId }
   if (!shown) desk.settle(id, 'cancelled', 'The tab was closed.')
-  else if (shown.queryError) desk.fail(id, shown.queryError, patch)
-  else {
+  else if (shown.queryError) {
+    const dbError = keptServerText(shown.queryError, shown.queryErrorCode)
+    desk.fail(id, shown.queryError, { ...patch, dbError })
+  } else {
     const { activeConfig } = get()
     const sql = `SELECT * FROM ${dialectFor(activeConfig?.engine).qualify(schema, table)}`
     const data = shown.queryResult

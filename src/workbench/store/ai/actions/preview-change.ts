@@ -1,6 +1,7 @@
 // Runs an approved change as a Safe Run, which the user then commits or rolls back, and answers the card with
 // how that ended.
 
+import { keptServerText } from '../../../../shared/errors/written-by-routine'
 import { plural } from '../../../../shared/plural'
 import type { SafeRunState } from '../../safe-run/safe-run-state'
 import type { Session } from '../../session'
@@ -31,7 +32,7 @@ type Stage =
   | { readonly state: 'absent' }
   | { readonly state: 'underWay'; readonly note: string }
   | { readonly state: 'ended'; readonly outcome: CardOutcome; readonly note: string }
-  | { readonly state: 'broken'; readonly dbError: string }
+  | { readonly state: 'broken'; readonly error: string; readonly dbError: string }
 
 /**
  * Watches the card's Safe Run until it has ended, and settles the card. Looks at every change of the store,
@@ -58,7 +59,7 @@ function followPreview(
         return
       case 'broken':
         stop()
-        return desk.fail(id, stage.dbError)
+        return desk.fail(id, stage.error, { dbError: stage.dbError })
       case 'underWay':
         if (desk.find(id)?.note !== stage.note) desk.patch(id, { note: stage.note })
         return
@@ -101,7 +102,7 @@ const whyAbsent = {
   shown: ['rejected', 'The user closed the preview. Nothing changed.'],
 } as const satisfies Record<string, readonly [CardOutcome, string]>
 
-function stageOf({ phase, report, endReason, error }: SafeRunState): Stage {
+function stageOf({ phase, report, endReason, error, errorCode }: SafeRunState): Stage {
   const underWay = (note: string) => ({ state: 'underWay', note }) as const
   const ended = (outcome: CardOutcome, note: string) => ({ state: 'ended', outcome, note }) as const
   switch (phase) {
@@ -117,8 +118,10 @@ function stageOf({ phase, report, endReason, error }: SafeRunState): Stage {
       const saved = isNested ? ' They are saved once you commit your open transaction.' : ''
       return ended('applied', `Committed: ${affected} ${plural(affected, 'row')} affected.${saved}`)
     }
-    case 'failed':
-      return { state: 'broken', dbError: error ?? 'The preview failed.' }
+    case 'failed': {
+      const message = error ?? 'The preview failed.'
+      return { state: 'broken', error: message, dbError: keptServerText(message, errorCode) }
+    }
     case 'rolledBack':
       if (endReason === 'timeout') {
         const note = 'The review window ran out and the change was rolled back. Nothing changed.'

@@ -3,6 +3,7 @@
 
 import { errorText } from '../../../../shared/errors/error-text'
 import { lossOf, type Loss } from '../../../../shared/errors/loss'
+import { codeOfServerText, serverText } from '../../../../shared/errors/written-by-routine'
 import { ipc } from '../../../base/ipc'
 import { reduceLifecycle } from '../../query/query-lifecycle'
 import { FRESH_GRID } from '../../query/run-statements'
@@ -52,8 +53,9 @@ export async function readInSandbox(
     }
   } catch (error) {
     const message = errorText(error)
-    publish((tab) => failed(tab, message, sql, lossOf(error)))
-    desk.fail(id, message)
+    const queryErrorCode = codeOfServerText(error)
+    publish((tab) => ({ ...failed(tab, message, sql, lossOf(error)), queryErrorCode }))
+    desk.fail(id, message, { dbError: serverText(error) })
   }
 }
 

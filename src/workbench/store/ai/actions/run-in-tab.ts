@@ -1,6 +1,7 @@
 // Runs the text of an approved card's tab as the user would, with every question that a run may bring up, and
 // finds out what became of it.
 
+import { keptServerText } from '../../../../shared/errors/written-by-routine'
 import type { Session } from '../../session'
 import type { WorkbenchTab } from '../../tabs/workbench-tab'
 import { affectedNote, tabResultData } from './action-result'
@@ -31,8 +32,10 @@ export async function runInTab(
 
   const tab = findTab()
   if (!tab) desk.settle(id, 'cancelled', 'The tab was closed before the query finished.')
-  else if (tab.queryError) desk.fail(id, tab.queryError)
-  else if (!hasStarted()) desk.settle(id, 'failed', whyNotStarted(tab))
+  else if (tab.queryError) {
+    const dbError = keptServerText(tab.queryError, tab.queryErrorCode)
+    desk.fail(id, tab.queryError, { dbError })
+  } else if (!hasStarted()) desk.settle(id, 'failed', whyNotStarted(tab))
   else if (!tab.queryResult) desk.settle(id, 'failed', 'The query returned no result.')
   else {
     const { queryResult: result } = tab

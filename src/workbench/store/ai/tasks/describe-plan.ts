@@ -1,7 +1,7 @@
 // A plan in as few words as a model needs: one line a step, what it does with its rows below it.
 
-import { maskComparedValues } from '../../../../shared/redaction/mask-compared-values'
-import { maskUnwrittenLiterals } from '../../../../shared/redaction/mask-unwritten-literals'
+import { redactComparedValues } from '../../../../shared/redaction/redact-compared-values'
+import { redactUnwrittenLiterals } from '../../../../shared/redaction/redact-unwritten-literals'
 import { isRecord } from '../../../../shared/is-record'
 import type { ShownPlan } from '../../plans/read-plan'
 import { clipped } from './clipped'
@@ -36,10 +36,10 @@ export function describePlan(plan: ShownPlan, sql: string): string {
 function describeDrawing(drawn: string, sql: string): string {
   const cells = drawn.split(/([│\n])/)
   const shown = cells
-    .map((cell) => (DRAWN_FIGURES.test(cell) ? cell : maskUnwrittenLiterals(cell, sql)))
+    .map((cell) => (DRAWN_FIGURES.test(cell) ? cell : redactUnwrittenLiterals(cell, sql)))
     .join('')
   const isBroken = cells.some((cell) => cell.split("'").length % 2 === 0)
-  return isBroken || maskComparedValues(drawn, '') !== drawn ? withoutTexts(shown) : shown
+  return isBroken || redactComparedValues(drawn, '') !== drawn ? withoutTexts(shown) : shown
 }
 
 const DRAWN_FIGURES = /^\s*(?:~?[\d,]+ rows?\b|Total Time:|Row Groups Scanned:)[^']*$/
@@ -63,14 +63,14 @@ function describeStep(step: unknown, depth: number, sql: string): string[] {
   const indent = '  '.repeat(depth)
   const figures = figuresOf(step)
   const words = [
-    `- ${maskUnwrittenLiterals(textOf(type), sql)}`,
+    `- ${redactUnwrittenLiterals(textOf(type), sql)}`,
     table !== undefined && `on ${schema === undefined ? '' : `${textOf(schema)}.`}${textOf(table)}`,
     index !== undefined && `using ${textOf(index)}`,
     figures && `(${figures})`,
   ]
   const details = DETAILS.filter((name) => step[name] != null).map((name) => {
-    const text = maskComparedValues(textOf(step[name]), '***')
-    return `${indent}  ${name}: ${FIGURES.has(name) ? text : maskUnwrittenLiterals(text, sql)}`
+    const text = redactComparedValues(textOf(step[name]), '***')
+    return `${indent}  ${name}: ${FIGURES.has(name) ? text : redactUnwrittenLiterals(text, sql)}`
   })
   const children = Array.isArray(steps) ? steps : []
   return [

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { hideSecrets } from '../../../../shared/redaction/hide-secrets'
+import { redactToRestore } from '../../../../shared/redaction/redact-to-restore'
 import { SchemaColumn } from '../../../../shared/schema/schema-info'
 import { placeOf } from './apply-fix'
 import { fixSqlPrompt, readFix } from './fix-sql'
@@ -14,13 +14,13 @@ test.each<[string, string, string | undefined]>([
   ['none that was cut off', '```sql\nDELETE FROM t', undefined], // the WHERE may be missing
   ['none in an empty block', block(''), undefined],
 ])('a fix is %s', (_, answer, sql) => {
-  expect(readFix(`Wrong name.\n\n${answer}`, hideSecrets(''))?.sql).toBe(sql)
+  expect(readFix(`Wrong name.\n\n${answer}`, redactToRestore(''))?.sql).toBe(sql)
 })
 
 test('passwords stay here, and the fix has them where they belong', () => {
   const failed = `CREATE USER a IDENTIFIED BY "o'ne$&" COMENT x; SELECT dblink('password=two2 x'), E'\\'' = "password"; INSERT INTO u VALUES ('three3')`
   const column = { schema: 's', table: 'u', name: 'password', dataType: 'text', ordinal: 1 }
-  const hidden = hideSecrets(failed, [SchemaColumn.parse(column)])
+  const hidden = redactToRestore(failed, [SchemaColumn.parse(column)])
   const prompt = fixSqlPrompt(hidden, "syntax error near 'two2'")
   expect(prompt).not.toMatch(/ne\$&|two2|three3/)
   const sent = prompt.slice(prompt.indexOf('```sql\n') + 7, -4)
@@ -32,7 +32,7 @@ test('passwords stay here, and the fix has them where they belong', () => {
 })
 
 test('a long statement stays within its block of the question', () => {
-  const prompt = fixSqlPrompt(hideSecrets('x'.repeat(12_001)), 'no such column')
+  const prompt = fixSqlPrompt(redactToRestore('x'.repeat(12_001)), 'no such column')
   expect(prompt.slice(prompt.indexOf('```'))).toBe(
     `\`\`\`sql\n${'x'.repeat(12_000)}\n-- … truncated\n\`\`\``,
   )

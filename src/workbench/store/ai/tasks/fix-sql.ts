@@ -1,6 +1,6 @@
 // The question about a statement that failed, and the statement that the answer proposes instead.
 
-import type { HiddenSecrets } from '../../../../shared/redaction/hide-secrets'
+import type { RestorableText } from '../../../../shared/redaction/redact-to-restore'
 import { splitSqlStatements } from '../../../../shared/sql/split-statements'
 import { clipped } from './clipped'
 import { codeBlocks, withoutCodeBlocks } from './code-blocks'
@@ -14,8 +14,8 @@ export interface SqlFix {
   readonly explanation: string
 }
 
-export function fixSqlPrompt({ text, hideIn }: HiddenSecrets, error: string): string {
-  const words = clipped(hideIn(error.trim()), MOST_ERROR_SENT)
+export function fixSqlPrompt({ text, redactIn }: RestorableText, error: string): string {
+  const words = clipped(redactIn(error.trim()), MOST_ERROR_SENT)
   const lines = ['This statement failed.', '', 'Error:', words]
   return [...lines, '', 'SQL:', '```sql', clipped(text, MOST_SQL_SENT), '```'].join('\n')
 }
@@ -23,7 +23,7 @@ export function fixSqlPrompt({ text, hideIn }: HiddenSecrets, error: string): st
 /** Reads the proposed statement from the answer. Undefined unless the answer holds exactly one. */
 export function readFix(
   answer: string,
-  { restore }: HiddenSecrets,
+  { restore }: RestorableText,
   engine?: string,
 ): SqlFix | undefined {
   const blocks = codeBlocks(answer)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { hideRowValues } from './hide-row-values'
+import { redactRowValues } from './redact-row-values'
 
 test.each([
   // As the servers write them.
@@ -42,16 +42,16 @@ test.each([
   ['COPY people, line 2, column age: "O\'Brien"', /^COPY people, line 2, column age: /],
   ["[O'Brien]: version conflict, document already exists", /: version conflict, document/],
 ])('an error without the row value: %s', (error, rest) => {
-  const hidden = hideRowValues(error)
+  const hidden = redactRowValues(error)
   expect(hidden).toMatch(rest)
   expect(hidden).not.toContain('Brien')
 })
 
 test('the names in an error stay, or nobody could help', () => {
   const error = `relation "ordrs" does not exist\nHINT: Perhaps you meant the table "orders".`
-  expect(hideRowValues(error)).toBe(error)
+  expect(redactRowValues(error)).toBe(error)
   const unknown = "Unknown column 'totl' in 'field list'"
-  expect(hideRowValues(unknown)).toBe(unknown)
+  expect(redactRowValues(unknown)).toBe(unknown)
   const refused = "Invalid default value for 'paid_at'"
-  expect(hideRowValues(refused)).toBe(refused)
+  expect(redactRowValues(refused)).toBe(refused)
 })

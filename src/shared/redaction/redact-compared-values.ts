@@ -1,16 +1,16 @@
-// Masks passwords and keys that a condition compares with a column, however it is written:
+// Redacts passwords and keys that a condition compares with a column, however it is written:
 // `(("password")::text = 'x'::text)`. A query plan repeats the conditions of its statement in another form.
 
 import { sensitiveKindByName } from '../masking/sensitive-name'
-import { writeMask, type Mask } from './mask'
+import { writePlaceholder, type Placeholder } from './placeholder'
 
 /** Each text between two of these words belongs to the columns that are named there too. */
 const PARTS =
   /('(?:[^'\\]|\\[^]|'')*(?:'|$))|\b(?:and|or|on|when|then|else|select|from|where|join|having|set|values|order|group|limit|union)\b/gi
 const NAMES = /[\p{L}_][\p{L}\p{N}_$]*/gu
 
-export function maskComparedValues(sql: string, mask: Mask): string {
-  let masked = ''
+export function redactComparedValues(sql: string, placeholder: Placeholder): string {
+  let redacted = ''
   let copied = 0
   let texts: { start: number; end: number }[] = []
   let names = ''
@@ -21,7 +21,7 @@ export function maskComparedValues(sql: string, mask: Mask): string {
     const named = names.match(NAMES) ?? []
     if (named.length > 0) isSecret = named.some(isSecretName)
     for (const { start, end } of isSecret ? texts : []) {
-      masked += `${sql.slice(copied, start)}'${writeMask(mask, sql.slice(start, end))}'`
+      redacted += `${sql.slice(copied, start)}'${writePlaceholder(placeholder, sql.slice(start, end))}'`
       copied = end
     }
     texts = []
@@ -37,7 +37,7 @@ export function maskComparedValues(sql: string, mask: Mask): string {
   }
   names += sql.slice(read)
   endPart()
-  return masked + sql.slice(copied)
+  return redacted + sql.slice(copied)
 }
 
 function isSecretName(name: string): boolean {

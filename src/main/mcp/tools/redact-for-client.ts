@@ -14,13 +14,13 @@ export interface KnownValues {
 }
 
 /** `released` are the texts that an error may quote, since the client has them. */
-export function scrubForClient(
+export function redactForClient(
   text: string,
   { logins, others }: KnownValues,
   released: readonly string[],
 ): string {
   const withoutOthers = longestFirst(others).reduce(
-    (scrubbed, value) => scrubbed.replaceAll(value, '…'),
+    (redacted, value) => redacted.replaceAll(value, '…'),
     text,
   )
   const unknown = longestFirst(logins).reduce(replaceWord, withoutOthers)

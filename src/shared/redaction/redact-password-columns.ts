@@ -1,10 +1,10 @@
-// Masks passwords that a statement writes into a table: `INSERT INTO users (name, password) VALUES …`,
+// Redacts passwords that a statement writes into a table: `INSERT INTO users (name, password) VALUES …`,
 // where only the place says which value it is, and `password_hash = crypt('x', gen_salt('bf'))`.
 
 import { sensitiveKindByName } from '../masking/sensitive-name'
 import { spanEnd, sqlReading, type SqlReading } from '../sql/sql-reading'
-import { writeMask, type Mask } from './mask'
-import { endWithinText, quoteWithinText } from './mask-password-literals'
+import { writePlaceholder, type Placeholder } from './placeholder'
+import { endWithinText, quoteWithinText } from './redact-password-literals'
 
 export interface Literal {
   readonly start: number
@@ -17,9 +17,9 @@ export interface Literal {
 const STANDARD = sqlReading('postgres')
 const BACKSLASHES = sqlReading('mysql')
 
-export function maskPasswordColumns(sql: string, mask: Mask): string {
+export function redactPasswordColumns(sql: string, placeholder: Placeholder): string {
   if (!/pass|pwd/i.test(sql)) return sql
-  return maskLiterals(sql, mask, (text, reading) => [
+  return redactLiterals(sql, placeholder, (text, reading) => [
     ...insertedPasswords(text, reading),
     ...assignedPasswords(text, reading),
   ])
@@ -27,25 +27,25 @@ export function maskPasswordColumns(sql: string, mask: Mask): string {
 
 type FindLiterals = (sql: string, reading: SqlReading) => Literal[]
 
-export function maskLiterals(sql: string, mask: Mask, find: FindLiterals): string {
+export function redactLiterals(sql: string, placeholder: Placeholder, find: FindLiterals): string {
   // Whether a backslash hides the quote behind it depends on the engine: in `it\'s` it does, `'C:\'` leaves it open.
   const hidesQuote = /\\['"]\s{0,20}[^\s,;)]/.test(sql)
-  const masked = maskFound(sql, find(sql, hidesQuote ? BACKSLASHES : STANDARD), mask)
-  return /\\['"]\s{0,20}[,;)]/.test(masked)
-    ? maskFound(masked, find(masked, hidesQuote ? STANDARD : BACKSLASHES), mask)
-    : masked
+  const redacted = redactFound(sql, find(sql, hidesQuote ? BACKSLASHES : STANDARD), placeholder)
+  return /\\['"]\s{0,20}[,;)]/.test(redacted)
+    ? redactFound(redacted, find(redacted, hidesQuote ? STANDARD : BACKSLASHES), placeholder)
+    : redacted
 }
 
-function maskFound(sql: string, literals: Literal[], mask: Mask): string {
-  let masked = ''
+function redactFound(sql: string, literals: Literal[], placeholder: Placeholder): string {
+  let redacted = ''
   let copied = 0
   for (const { start, end, quote } of literals.sort((a, b) => a.start - b.start)) {
     const written = sql.slice(start, end)
     if (start < copied || NO_SECRET.test(written.replace(/['"\\]/g, ''))) continue
-    masked += sql.slice(copied, start) + quote + writeMask(mask, written) + quote
+    redacted += sql.slice(copied, start) + quote + writePlaceholder(placeholder, written) + quote
     copied = end
   }
-  return masked + sql.slice(copied)
+  return redacted + sql.slice(copied)
 }
 
 /** The other arguments of functions that hash a password, and secrets that are hidden already. */

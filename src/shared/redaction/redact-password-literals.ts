@@ -1,21 +1,21 @@
-// Masks the passwords that SQL names as such, in the words of each engine. A literal is masked
+// Redacts the passwords that SQL names as such, in the words of each engine. A literal is redacted
 // whole, however it quotes: an early end would leave the rest of the password behind. The end may
 // be missing, since statements are mistyped and long ones are cut.
 
 import { BLANKS, isComment, isSpace, quotedEnd, spanEnd, sqlReading } from '../sql/sql-reading'
 import type { SqlReading } from '../sql/sql-reading'
-import { writeMask, type Mask } from './mask'
+import { writePlaceholder, type Placeholder } from './placeholder'
 
 const POSTGRES: SqlReading = { ...sqlReading('postgres'), hashComments: true }
 
-/** The words stay as they were, with `'***'` or another mask in place of the literal after them. */
-export function maskPasswordLiterals(sql: string, mask: Mask = '***'): string {
+/** The words stay as they were, with `'***'` or another placeholder in place of the literal after them. */
+export function redactPasswordLiterals(sql: string, placeholder: Placeholder = '***'): string {
   if (!MAY_NAME_PASSWORD.test(sql)) return sql
-  const masked = maskWith(sql, POSTGRES, mask)
+  const redacted = redactWith(sql, POSTGRES, placeholder)
   // PostgreSQL allows a comment within a comment. Elsewhere such a comment ends sooner.
-  return masked.includes('/*')
-    ? maskWith(masked, { ...POSTGRES, nestedComments: false }, mask)
-    : masked
+  return redacted.includes('/*')
+    ? redactWith(redacted, { ...POSTGRES, nestedComments: false }, placeholder)
+    : redacted
 }
 
 const MAY_NAME_PASSWORD =
@@ -27,22 +27,22 @@ const SET_PASSWORD =
 const PASSWORD =
   /\b(?:(?:ssl|master_|source_)?password|passphrase|(?:s3_)?secret_access_key|(?:client_)?secret|(?:s3_)?session_token|bearer_token|encryption_key|connection_string)/gi
 
-function maskWith(sql: string, reading: SqlReading, mask: Mask): string {
+function redactWith(sql: string, reading: SqlReading, placeholder: Placeholder): string {
   const afterBy = afterIdentified(new Gaps(sql, reading))
-  const identified = maskAfter(sql, IDENTIFIED, afterBy, mysqlEnd, mask)
-  const set = maskAfter(identified, SET_PASSWORD, (end) => end, mysqlEnd, mask)
-  return maskAfter(set, PASSWORD, afterPassword(new Gaps(set, reading)), postgresEnd, mask)
+  const identified = redactAfter(sql, IDENTIFIED, afterBy, mysqlEnd, placeholder)
+  const set = redactAfter(identified, SET_PASSWORD, (end) => end, mysqlEnd, placeholder)
+  return redactAfter(set, PASSWORD, afterPassword(new Gaps(set, reading)), postgresEnd, placeholder)
 }
 
 /** `startOf` and `endOf` find the literal behind the words; undefined where there is none. */
-function maskAfter(
+function redactAfter(
   sql: string,
   words: RegExp,
   startOf: (wordsEnd: number) => number | undefined,
   endOf: (sql: string, start: number) => number | undefined,
-  mask: Mask,
+  placeholder: Placeholder,
 ): string {
-  let masked = ''
+  let redacted = ''
   let copied = 0
   words.lastIndex = 0
   while (words.test(sql)) {
@@ -52,11 +52,11 @@ function maskAfter(
     const quote = quoteWithinText(sql, start)
     const end = quote === undefined ? endOf(sql, start) : endWithinText(sql, start, quote)
     if (end === undefined || EMPTY.test(sql.slice(start, end))) continue
-    const written = writeMask(mask, sql.slice(start, end))
-    masked += `${sql.slice(copied, start)}${quote ?? "'"}${written}${quote ?? "'"}`
+    const written = writePlaceholder(placeholder, sql.slice(start, end))
+    redacted += `${sql.slice(copied, start)}${quote ?? "'"}${written}${quote ?? "'"}`
     copied = words.lastIndex = end
   }
-  return masked + sql.slice(copied)
+  return redacted + sql.slice(copied)
 }
 
 const EMPTY = /^(?:e|n|u&)?(?:''|"")$/i
@@ -74,7 +74,7 @@ function endsText(sql: string, wordEnd: number): boolean {
 
 /**
  * Finds the literal in `PASSWORD 'x'`, `PASSWORD('x')`, `SET … TO 'x'` and `PASSWORD = 'x'`, the last also with
- * quotes and a cast. `PASSWORD='x'` without blanks is the parameter of a connection, which is masked elsewhere.
+ * quotes and a cast. `PASSWORD='x'` without blanks is the parameter of a connection, which is redacted elsewhere.
  */
 const afterPassword = (gaps: Gaps) => (wordEnd: number) => {
   COLUMN_END.lastIndex = wordEnd

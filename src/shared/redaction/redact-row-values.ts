@@ -1,9 +1,9 @@
-// Hides the values of rows in an error, as databases quote what they refused. For readers who may
+// Redacts the values of rows in an error, as databases quote what they refused. For readers who may
 // not see rows: a model, or whoever gets a support bundle.
 
 import { redactErrorText } from './redact-error-text'
 
-export function hideRowValues(error: string): string {
+export function redactRowValues(error: string): string {
   return redactErrorText(error)
     .replace(REFUSED_VALUE, "$1'***'")
     .replace(UNQUOTED_VALUE, '$1***')

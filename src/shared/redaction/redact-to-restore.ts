@@ -1,16 +1,16 @@
-// Hides the secrets of a statement that a model may change. Each becomes a mark of its own, which
+// Redacts the secrets of a statement that a model may change. Each becomes a mark of its own, which
 // the model's answer has to hold where the secret belongs.
 
 import type { SchemaColumn } from '../schema/schema-info'
-import { maskComparedValues } from './mask-compared-values'
-import { maskUnnamedPasswords, passwordTables } from './mask-unnamed-passwords'
+import { redactComparedValues } from './redact-compared-values'
+import { redactUnnamedPasswords, passwordTables } from './redact-unnamed-passwords'
 import { redactSqlSecrets } from './redact-error-text'
 import { SECRET_TO_FILL_IN } from './secret-to-fill-in'
 
-export interface HiddenSecrets {
+export interface RestorableText {
   readonly text: string
-  /** Hides the same secrets in another text about the statement. */
-  hideIn(text: string): string
+  /** Redacts the same secrets in another text about the statement. */
+  redactIn(text: string): string
   /** The answer's statement with the secrets in it, and whether it has all of them. */
   restore(sql: string): { readonly sql: string; readonly isWhole: boolean }
 }
@@ -19,10 +19,10 @@ const MARK = /^'?(\*{3}FILL-IN-\d+\*{3})'?$/
 const SHORTEST_SECRET = 4 // a shorter one would be found in every other word
 
 /** The columns of the schema show which value of an INSERT without names is a password. */
-export function hideSecrets(
+export function redactToRestore(
   statement: string,
   columns: readonly SchemaColumn[] = [],
-): HiddenSecrets {
+): RestorableText {
   const secrets: { readonly mark: string; readonly written: string }[] = []
   const hide = (written: string) => {
     const known = MARK.exec(written)?.[1]
@@ -31,12 +31,12 @@ export function hideSecrets(
     secrets.push({ mark, written })
     return mark
   }
-  const named = maskUnnamedPasswords(statement, passwordTables(columns), hide)
-  const text = maskComparedValues(redactSqlSecrets(named, hide), hide)
+  const named = redactUnnamedPasswords(statement, passwordTables(columns), hide)
+  const text = redactComparedValues(redactSqlSecrets(named, hide), hide)
 
   return {
     text,
-    hideIn(other) {
+    redactIn(other) {
       const values = secrets.map(({ written }) => unquoted(written))
       return values
         .filter((value) => value.length >= SHORTEST_SECRET)

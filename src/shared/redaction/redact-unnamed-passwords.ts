@@ -1,11 +1,11 @@
-// Masks the passwords of an INSERT that names no columns: `INSERT INTO users VALUES (1, 'ann', 'x')`. Only
+// Redacts the passwords of an INSERT that names no columns: `INSERT INTO users VALUES (1, 'ann', 'x')`. Only
 // who knows the table can tell which value it is.
 
 import { ownerKey } from '../schema/relation-key'
 import type { SchemaColumn } from '../schema/schema-info'
 import type { SqlReading } from '../sql/sql-reading'
-import type { Mask } from './mask'
-import { literalsAt, maskLiterals, passwordPlaces, type Literal } from './mask-password-columns'
+import type { Placeholder } from './placeholder'
+import { literalsAt, redactLiterals, passwordPlaces, type Literal } from './redact-password-columns'
 
 /** A table that holds passwords, and where they stand in a row. Names are in lower case. */
 export interface PasswordTable {
@@ -43,13 +43,15 @@ function placesInRow(columns: readonly SchemaColumn[]): ReadonlySet<number> {
   )
 }
 
-export function maskUnnamedPasswords(
+export function redactUnnamedPasswords(
   sql: string,
   tables: readonly PasswordTable[],
-  mask: Mask,
+  placeholder: Placeholder,
 ): string {
   if (tables.length === 0 || !/\b(?:insert|replace)\b/i.test(sql)) return sql
-  return maskLiterals(sql, mask, (text, reading) => [...unnamedPasswords(text, reading, tables)])
+  return redactLiterals(sql, placeholder, (text, reading) => [
+    ...unnamedPasswords(text, reading, tables),
+  ])
 }
 
 const INSERT =

@@ -1,9 +1,9 @@
-// Masks the passwords in ClickHouse's functions and engines that read other servers. No word says
+// Redacts the passwords in ClickHouse's functions and engines that read other servers. No word says
 // which argument is the password, so it is found by its place.
 
 import { SqlPieces } from '../sql/sql-pieces'
 import { BLANKS, sqlReading } from '../sql/sql-reading'
-import { writeMask, type Mask } from './mask'
+import { writePlaceholder, type Placeholder } from './placeholder'
 
 interface Argument {
   readonly start: number
@@ -39,8 +39,8 @@ const DATABASE = /\bdatabase\b[^;]{0,200}$/i
 const CLICKHOUSE = sqlReading('clickhouse')
 const LONGEST_CALL = 5_000 // many unclosed calls would otherwise each be read to the text's end
 
-export function maskFunctionSecrets(sql: string, mask: Mask): string {
-  let masked = ''
+export function redactFunctionSecrets(sql: string, placeholder: Placeholder): string {
+  let redacted = ''
   let copied = 0
   for (const call of sql.matchAll(CALL)) {
     const [, placeOf] = FUNCTIONS[call.slice(1).findIndex((name) => name !== undefined)]!
@@ -48,10 +48,10 @@ export function maskFunctionSecrets(sql: string, mask: Mask): string {
     const isDatabase = DATABASE.test(sql.slice(Math.max(0, call.index - 200), call.index))
     const secret = args[placeOf(args, isDatabase)]
     if (!secret || !isText(secret) || NO_SECRET.test(secret.text) || secret.start < copied) continue
-    masked += `${sql.slice(copied, secret.start)}'${writeMask(mask, secret.text)}'`
+    redacted += `${sql.slice(copied, secret.start)}'${writePlaceholder(placeholder, secret.text)}'`
     copied = secret.start + secret.text.length
   }
-  return masked + sql.slice(copied)
+  return redacted + sql.slice(copied)
 }
 
 /** Without a login, the password's place holds the columns, or how the file is compressed. */

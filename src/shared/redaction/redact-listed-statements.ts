@@ -3,10 +3,10 @@
 
 import { type UsedObjects, withSourceNames } from '../masking/source-names-in-sql'
 import type { ColumnMeta, Row } from '../results/query-result'
-import { maskPlan, maskUnwrittenLiterals } from './mask-unwritten-literals'
+import { redactPlan, redactUnwrittenLiterals } from './redact-unwritten-literals'
 
 /** Returns the rows as a model may read them. */
-export function maskListedStatements(
+export function redactListedStatements(
   { columns, rows }: { columns: ColumnMeta[]; rows: Row[] },
   sql: string,
   engine: string | undefined,
@@ -22,17 +22,21 @@ export function maskListedStatements(
   const isPart = asWhole.columns.map(({ sources = [] }) =>
     sources.some(({ name, use }) => use === 'computed' && HOLDS_STATEMENT.test(name)),
   )
-  const masked = (cell: unknown, at: number): unknown => {
+  const redacted = (cell: unknown, at: number): unknown => {
     if (typeof cell === 'string') {
       if (isPart[at] || HEX.test(cell)) return '***'
-      if (RECORD.test(cell)) return maskPlan(cell.replaceAll(RECORDS, ' ***'), sql)
-      return BEGINS_STATEMENT.test(cell) ? maskUnwrittenLiterals(cell, sql) : maskPlan(cell, sql)
+      if (RECORD.test(cell)) return redactPlan(cell.replaceAll(RECORDS, ' ***'), sql)
+      return BEGINS_STATEMENT.test(cell)
+        ? redactUnwrittenLiterals(cell, sql)
+        : redactPlan(cell, sql)
     }
-    if (Array.isArray(cell)) return cell.map((element) => masked(element, at))
+    if (Array.isArray(cell)) return cell.map((element) => redacted(element, at))
     if (typeof cell !== 'object' || cell === null) return cell
-    return Object.fromEntries(Object.entries(cell).map(([name, part]) => [name, masked(part, at)]))
+    return Object.fromEntries(
+      Object.entries(cell).map(([name, part]) => [name, redacted(part, at)]),
+    )
   }
-  return rows.map((row) => row.map(masked))
+  return rows.map((row) => row.map(redacted))
 }
 
 // The other tables that list statements are masked as a whole, like all that are not known to tell about the structure.

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
 import { connectInWindow } from './support/connect-in-window'
 import { HeldAnswer, startModelServer } from './support/model-server'
+import { pressAsItMoves } from './support/press-as-it-moves'
 import { createPostgresDatabase, runOnPostgres } from './support/servers'
 
 const model = await startModelServer()
@@ -213,6 +214,29 @@ test('SQL is not run before its end has arrived', async () => {
   await answer.say(' WHERE id = 1\n```')
   await expect.poll(() => run.isEnabled()).toBe(true)
   await answer.finish()
+})
+
+test('a growing answer does not push the SQL of another block under the hand', async () => {
+  const { page } = app
+  const answer = new HeldAnswer()
+  model.answers.push(answer)
+  await page.getByLabel('Message the assistant').focus()
+  await ask('Which one?')
+  const blocks = [1, 2, 3, 4, 5].map((id) => `\`\`\`sql\nSELECT ${id} * 111\n\`\`\`\n`)
+  await answer.say(`${blocks.join('')}Or`)
+  const log = page.getByRole('log')
+  await log.getByText('5 * 111').waitFor()
+  const runs = log.getByRole('button', { name: 'Run', exact: true })
+  let isPressed = false
+  const press = pressAsItMoves(runs.nth(-5)).finally(() => (isPressed = true))
+  for (let lines = 0; lines < 100 && !isPressed; lines++) {
+    await answer.say('\nnone of them.') // one more line, less high than a button
+    await page.waitForTimeout(30)
+  }
+  expect(await press).toEqual({ name: 'Run', isTaken: false, isDimmed: true })
+  await answer.finish()
+  await runs.last().click() // once it lies still
+  await page.getByRole('gridcell', { name: '555' }).waitFor()
 })
 
 test('whoever uses the mouse goes on writing in the panel, and not in their SQL', async () => {

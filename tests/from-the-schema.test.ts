@@ -57,6 +57,9 @@ test('a snapshot is compared with the schema of today, and the script leads from
 
   await dialog.getByRole('listitem').hover()
   await dialog.getByRole('button', { name: 'Delete snapshot' }).click()
+  const question = page.getByRole('dialog', { name: 'Delete snapshot?' })
+  await question.getByText('first day').waitFor()
+  await question.getByRole('button', { name: 'Delete snapshot' }).click()
   // Without a snapshot, the live schema is on both sides. The script has the same words in a comment.
   await dialog.getByText('no changes in tables and columns', { exact: true }).first().waitFor()
   await dialog.getByText(/Not compared: keys, indexes/).waitFor()

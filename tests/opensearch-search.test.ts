@@ -55,7 +55,10 @@ beforeAll(async () => {
 afterAll(() => app.quit())
 
 // Removes the answers that the test before has added.
-beforeEach(() => void cluster.answers.splice(0, cluster.answers.length - USUAL_ANSWERS))
+beforeEach(() => {
+  cluster.answers.splice(0, cluster.answers.length - USUAL_ANSWERS)
+  cluster.line.delayMs = 0
+})
 
 const hits = () => app.page.getByRole('grid', { name: 'Search hits' })
 const button = (name: string) => app.page.getByRole('button', { name, exact: true })
@@ -289,4 +292,68 @@ test('in presentation mode copies are masked, and a document is revealed before 
   await button('Run').click()
   await page.getByText('date field [***] with format').waitFor()
   await page.keyboard.press('Control+Shift+M')
+})
+
+test('a correction takes the place of the search under way, and its hits are its own', async () => {
+  const { page } = app
+  cluster.line.delayMs = 300
+  await page.getByRole('tab', { name: 'Query', exact: true }).click()
+  const field = page.getByLabel('Query string')
+  const none = '{"took":1,"hits":{"total":{"value":0,"relation":"eq"},"hits":[]}}'
+  cluster.answers.unshift([
+    /^POST \/logs\/_search$/,
+    (asked) => (asked.body.includes('lvel') ? { text: none } : undefined),
+  ])
+  await field.fill('lvel:info')
+  await field.press('Enter')
+  await field.fill('level:info')
+  await field.press('Enter')
+  await page.getByText('1–50 of 120 hits').waitFor()
+  await expect.poll(() => sent(/_search/).query.query_string.query).toBe('level:info')
+
+  await field.fill('lvel:info')
+  await field.press('Enter')
+  await field.fill('level:inf') // not finished
+  await page.getByText('No hits').waitFor()
+  await page.getByText('Below: an earlier search').waitFor()
+  await field.fill('lvel:info')
+  await page.getByText('Below: an earlier search').waitFor({ state: 'detached' })
+})
+
+test('of two documents deleted in a hurry, each is the one that was clicked', async () => {
+  const { page } = app
+  cluster.line.delayMs = 300
+  const gone = new Set<string>()
+  cluster.answers.unshift(
+    [
+      /^DELETE \/logs\/_doc\//,
+      ({ path }) => {
+        gone.add(path.split('/').at(-1)!)
+        return { json: { result: 'deleted' } }
+      },
+    ],
+    [
+      /^POST \/logs\/_search$/,
+      (asked) => {
+        const answer = JSON.parse(search(asked).text)
+        answer.hits.hits = answer.hits.hits.filter(({ _id }: { _id: string }) => !gone.has(_id))
+        return { json: answer }
+      },
+    ],
+  )
+  await page.getByRole('tab', { name: 'Query', exact: true }).click()
+  await page.getByLabel('Query string').fill('level:info')
+  await page.getByLabel('Query string').press('Enter')
+  const hit = (id: string) => hits().getByRole('gridcell', { name: id, exact: true })
+  const remove = async () => {
+    await act('Delete document')
+    await page.getByRole('dialog').getByRole('button', { name: 'Delete document' }).click()
+  }
+  await hit('doc-2').click()
+  await remove()
+  await hit('doc-5').click() // while the first one is on its way
+  await page.getByText('Deleted doc-2').waitFor()
+  await remove()
+  await page.getByText('Deleted doc-5').waitFor()
+  expect([...gone]).toEqual(['doc-2', 'doc-5'])
 })

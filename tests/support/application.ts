@@ -117,6 +117,7 @@ function clickLikeHand(page: Page): void {
   const locators = Object.getPrototypeOf(page.locator('html')) as Locator
   const { click } = locators
   locators.click = async function (this: Locator, options) {
+    await this.waitFor({ timeout: options?.timeout }) // a hand sets out once it sees where to
     await this.page().evaluate(() =>
       window.dispatchEvent(new PointerEvent('pointermove', { clientX: -99, clientY: -99 })),
     )

@@ -41,6 +41,7 @@ export async function startOpenSearch(
   const answers: PreparedAnswer[] = [...prepared]
   const asked: AskedOfOpenSearch[] = []
   const silentNodes = new Set<number>()
+  const line = { delayMs: 0 }
 
   const nodes = [0, 1].map((node) => {
     const server = tls ? createTlsServer({ ...tls[node] }) : createServer()
@@ -54,7 +55,10 @@ export async function startOpenSearch(
         const call = { node, method, path, query: Object.fromEntries(searchParams), body, headers }
         asked.push(call)
         if (silentNodes.has(node)) return
-        write(response, answerTo(call, [...answers, ...ofEveryNode]))
+        setTimeout(
+          () => write(response, answerTo(call, [...answers, ...ofEveryNode])),
+          line.delayMs,
+        )
       })
     })
     return server
@@ -86,6 +90,7 @@ export async function startOpenSearch(
     answers,
     asked,
     silentNodes, // take every request and never answer
+    line, // to a distant cluster
     config,
     secondNode: `127.0.0.1:${secondPort}`,
     /** The last request that fits "POST /logs/_search". */

@@ -7,7 +7,7 @@ import { IconButton } from '../ui/icon-button'
 import { Strip } from '../ui/strip'
 import { FileAndViewMenu } from './file-and-view-menu'
 import { RowLimitMenu } from './row-limit-menu'
-import { RunButton } from './run-button'
+import { CancelButton, RunButton } from './run-button'
 import { VariablesButton } from './variables-button'
 
 /** The buttons below an editor's text: what runs it on the left, what shapes it on the right. */
@@ -22,6 +22,7 @@ export function EditorActionBar() {
       <RunButton />
       <SafeRunButton />
       <VariablesButton />
+      <CancelButton />
       <div className="ml-auto flex items-center gap-1">
         <RowLimitMenu />
         <IconButton

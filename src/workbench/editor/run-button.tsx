@@ -8,24 +8,17 @@ import { Popover, PopoverTrigger } from '../ui/popover'
 import { RunMenu } from './run-menu'
 import { useRunRefusal } from './run-refusal'
 
-/** Runs the text; while it runs, stops it. */
 export function RunButton() {
   const [open, setOpen] = useState(false)
   const refusal = useRunRefusal()
-  const isRunning = useActiveTabSelect((tab) => tab?.queryRunState === 'running')
-
-  if (isRunning) {
-    return (
-      <Pill onClick={() => runCommand('cancelQuery')}>
-        <Square className="size-3 fill-current" />
-        Cancel
-        <Keys>{shortcut('cancelQuery')}</Keys>
-      </Pill>
-    )
-  }
   return (
     <SplitPill>
-      <Pill disabled={refusal !== undefined} title={refusal} onClick={() => runCommand('runQuery')}>
+      <Pill
+        data-runs=""
+        disabled={refusal !== undefined}
+        title={refusal}
+        onClick={() => runCommand('runQuery')}
+      >
         <Play className="fill-accent text-accent" />
         Run
         <Keys>{shortcut('runQuery')}</Keys>
@@ -37,6 +30,22 @@ export function RunButton() {
         <RunMenu />
       </Popover>
     </SplitPill>
+  )
+}
+
+/**
+ * Stops what runs. Put it where nothing else can be pressed: when the statement ends, a press that was meant for it must
+ * not run anything.
+ */
+export function CancelButton() {
+  const isRunning = useActiveTabSelect((tab) => tab?.queryRunState === 'running')
+  if (!isRunning) return null
+  return (
+    <Pill onClick={() => runCommand('cancelQuery')}>
+      <Square className="size-3 fill-current" />
+      Cancel
+      <Keys>{shortcut('cancelQuery')}</Keys>
+    </Pill>
   )
 }
 

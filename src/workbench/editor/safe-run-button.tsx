@@ -4,7 +4,6 @@ import { runCommand } from '../commands/run-command'
 import { shortcut } from '../ui/shortcut'
 import { useRunRefusal } from './run-refusal'
 import type { Session } from '../store/session'
-import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { safeRunPending } from '../store/safe-run/safe-run-state'
@@ -12,10 +11,9 @@ import { safeRunPending } from '../store/safe-run/safe-run-state'
 /** Tries the statement in a transaction and shows what it changes, before anything is saved. */
 export function SafeRunButton() {
   const isOffered = useSession((session) => engineCaps(session.activeConfig?.engine).safeRun)
-  const isRunning = useActiveTabSelect((tab) => tab?.queryRunState === 'running')
   const refusalOfText = useRunRefusal()
   const refusal = useSession(safeRunRefusal) ?? refusalOfText
-  if (!isOffered || isRunning) return null
+  if (!isOffered) return null
   return (
     <Button
       type="button"

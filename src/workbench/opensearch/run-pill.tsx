@@ -7,24 +7,26 @@ import { StopPill } from '../ui/stop-pill'
 export interface RunPillProps {
   running: boolean
   disabled?: boolean
-  onRun: () => void
-  onCancel?: () => void // without it, a running request cannot be stopped here
+  onRun: () => void // also while a request is under way: another one may take its place
 }
 
-export function RunPill({ running, disabled = false, onRun, onCancel }: RunPillProps) {
+export function RunPill({ running, disabled = false, onRun }: RunPillProps) {
   const keys = kbd('⏎')
-  if (running && onCancel) {
-    return (
-      <StopPill label="Cancel" text="Cancel" title="Cancel the running request" onStop={onCancel} />
-    )
-  }
   return (
-    <Pill aria-label="Run" title={`Run (${keys})`} disabled={running || disabled} onClick={onRun}>
+    <Pill data-runs="" aria-label="Run" title={`Run (${keys})`} disabled={disabled} onClick={onRun}>
       {running ? <Spinner /> : <Play className="fill-accent text-accent" />}
-      {running ? 'Running' : 'Run'}
+      Run
       <span aria-hidden className="text-12 text-fg-2 @max-[480px]/bar:hidden">
         {keys}
       </span>
     </Pill>
+  )
+}
+
+/** Put it beside what gives way, so that no button moves when it comes and goes. */
+export function CancelPill({ running, onCancel }: { running: boolean; onCancel: () => void }) {
+  if (!running) return null
+  return (
+    <StopPill label="Cancel" text="Cancel" title="Cancel the running request" onStop={onCancel} />
   )
 }

@@ -4,6 +4,7 @@ import { cn } from './cn'
 import { takeWaitingFocus } from './focus-work'
 import { NullText } from './null-text'
 import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from './row-window'
+import { useMovedRows } from './use-moved-rows'
 import { useRowWindow } from './use-row-window'
 
 const NUMBERS_PX = 44
@@ -25,6 +26,8 @@ export interface DataTableProps<Row> {
   columns: readonly DataTableColumn<Row>[]
   rows: readonly Row[] // in the order shown
   rowKey: (row: Row, index: number) => string | number
+  /** The page or the order that the user asked the server for. Rows that an answer moves unasked take no press at first. */
+  asked?: unknown
   selectedIndex?: number | null
   isMarked?: (row: Row) => boolean // tints what belongs to the selected row
   onSelect?: (row: Row, index: number) => void // makes rows selectable, with the keyboard too
@@ -50,6 +53,7 @@ export function DataTable<Row>({
   columns,
   rows,
   rowKey,
+  asked,
   selectedIndex = null,
   isMarked,
   onSelect,
@@ -75,6 +79,8 @@ export function DataTable<Row>({
     page,
   })
   const { start, end, topPadPx, bottomPadPx, left, width } = drawnRows
+  const keys = rows.slice(start, end).map((row, offset) => rowKey(row, start + offset))
+  const pressHandlers = useMovedRows({ start, keys, asked })
   const [from, to] = fixedWidths ? columnsNear(columns, left, width) : [0, columns.length]
   const drawn = useMemo(
     () => ({
@@ -121,9 +127,10 @@ export function DataTable<Row>({
       aria-rowcount={rows.length + 1}
       aria-colcount={columnCount}
       aria-activedescendant={
-        selectable && selectedIsDrawn ? `${idBase}-r${selectedIndex}` : undefined
+        selectable && selectedIsDrawn ? `${idBase}-${selectedIndex}` : undefined
       }
       onKeyDown={selectable ? moveSelection : undefined}
+      {...pressHandlers}
       className={cn(
         'isolate bg-background outline-none',
         !isInPage && 'min-h-0 flex-1 overflow-auto',
@@ -179,8 +186,8 @@ export function DataTable<Row>({
           <Spacer height={topPadPx} />
           {rows.slice(start, end).map((row, offset) => (
             <TableRow
-              key={rowKey(row, start + offset)}
-              id={`${idBase}-r${start + offset}`}
+              key={keys[offset]}
+              id={`${idBase}-${start + offset}`}
               row={row}
               index={start + offset}
               number={rowNumbers ? rowNumberOffset + start + offset + 1 : undefined}
@@ -259,6 +266,7 @@ function RowOfCells<Row>(props: TableRowProps<Row>) {
       onDoubleClick={onActivate && !opensOnClick ? () => onActivate(row, index) : undefined}
       className={clsx(
         'isolate', // so that it is not painted anew when its neighbours come and go
+        'aria-disabled:opacity-40',
         isSelected ? 'bg-(--row-selected)' : props.isMarked ? 'bg-(--row-checked)' : stripe,
       )}
     >

@@ -10,6 +10,7 @@ import {
 } from 'react'
 import { cn } from './cn'
 import { treeKeyAction, typedRow, type TreeRow } from './tree-key-action'
+import { useMovedRows } from './use-moved-rows'
 import { useRowSlots } from './use-row-slots'
 import { useRowWindow } from './use-row-window'
 
@@ -73,6 +74,8 @@ export function Tree<Row extends TreeRow>({
     headerPx: PAD_PX,
   })
   const slotOf = useRowSlots(start, end)
+  const drawn = rows.slice(start, end)
+  const pressHandlers = useMovedRows({ start, keys: drawn.map(({ key }) => key) })
   const focused = focus ? currentIndex(rows, focus) : -1
 
   function focusRow(index: number): void {
@@ -144,11 +147,12 @@ export function Tree<Row extends TreeRow>({
         event.preventDefault()
         onMenu({ row: undefined, x: event.clientX, y: event.clientY })
       }}
+      {...pressHandlers}
       className={cn('group/tree min-h-0 flex-1 overflow-auto px-2 outline-none', className)}
     >
       {children}
       <div style={{ height: PAD_PX + topPadPx }} />
-      {rows.slice(start, end).map((row, offset) => {
+      {drawn.map((row, offset) => {
         const index = start + offset
         return renderRow(row, {
           id: `${id}-${index}`,

@@ -1,17 +1,29 @@
-// Which presses reach a button that the user cannot have read yet? One question often follows another: the second
-// click of a double click, or an Enter pressed once too often, would answer the next one. So a button that runs
-// something takes no click for a second after it has come to lie under the resting pointer, and no key for a second
-// after its dialog has given it the focus. Whoever moves the pointer or the focus need not wait. A button that has
-// refused a press is dimmed until it takes one, so that nobody thinks it broken.
+// Which presses hit a button that the user did not mean? One question often follows another, and an answer moves what
+// lies below it, while the hand is on its way. So a button that runs something takes no click
+// - for a second after it has come to lie under the resting pointer, and no key for a second after its dialog has given
+//   it the focus: nobody can have read it;
+// - for a moment after it has come to the place of another button;
+// - as the second half of a double click.
+// What the user has moved, opened or scrolled counts at once. A button that has refused a press is dimmed until it takes
+// one, so that nobody thinks it broken.
+
+import { hadSetOutBefore, ON_ITS_WAY_MS } from '../base/hand-rests'
 
 /** The buttons that run something. `Button` marks them. */
 const RUNS = '[data-runs]'
 const READING_MS = 1_000
 const RESTING_PX = 5 // a hand moves the pointer that far during a double click
+const LOOK_EVERY_MS = 40
 
 interface Arrival {
   readonly button: Element
-  readonly at: number // in the time of events
+  readonly readyAt: number // in the time of events
+}
+
+/** Where each button lay at a moment while the pointer moved. */
+interface Look {
+  readonly at: number
+  readonly places: ReadonlyMap<Element, DOMRect>
 }
 
 let focused: Arrival | undefined
@@ -19,17 +31,40 @@ let focused: Arrival | undefined
 /** Focuses what a dialog opens with. If that runs something, a key must not press it before it was read. */
 export function focusAnswer(element: HTMLElement): void {
   element.focus({ preventScroll: true })
-  focused = { button: element, at: performance.now() }
+  focused = { button: element, readyAt: performance.now() + READING_MS }
 }
 
-/** Keeps presses from buttons that have just appeared. Returns a function that ends it. */
+/** Keeps presses from buttons that have just appeared or moved. Returns a function that ends it. */
 export function guardUnreadButtons(): () => void {
   let pointer = { x: -1, y: -1, at: -Infinity } // where it was last
   let pointed: (Arrival & { x: number; y: number }) | undefined
+  let looks: readonly Look[] = []
 
   function notePointer({ clientX: x, clientY: y, timeStamp: at }: PointerEvent) {
     pointer = { x, y, at }
     if (pointed && Math.hypot(x - pointed.x, y - pointed.y) > RESTING_PX) pointed = undefined
+  }
+
+  function lookAround({ timeStamp: at, buttons }: PointerEvent) {
+    if (buttons !== 0 || at - (looks.at(-1)?.at ?? -Infinity) < LOOK_EVERY_MS) return
+    const places = new Map<Element, DOMRect>()
+    for (const button of document.querySelectorAll('button')) {
+      // The browser would have to lay out what it skips, such as a long history.
+      if (button.checkVisibility({ contentVisibilityAuto: true })) {
+        places.set(button, button.getBoundingClientRect())
+      }
+    }
+    looks = [...looks.filter((look) => at - look.at < ON_ITS_WAY_MS), { at, places }]
+  }
+
+  function judgePress({ target, clientX: x, clientY: y }: PointerEvent) {
+    const button = runningButton(target)
+    if (!button || pointed?.button === button) return
+    const before = looks.findLast(({ at, places }) => {
+      if (!hadSetOutBefore(at) || isWithin(places.get(button), x, y)) return false
+      return [...places.values()].some((place) => isWithin(place, x, y))
+    })
+    if (before) pointed = { button, x, y, readyAt: before.at + ON_ITS_WAY_MS }
   }
 
   function noteButton({ target, relatedTarget, pointerType, timeStamp }: PointerEvent) {
@@ -37,32 +72,34 @@ export function guardUnreadButtons(): () => void {
     if (!button || (relatedTarget instanceof Node && button.contains(relatedTarget))) return
     // An open menu keeps the pointer from the whole page, and the button has been there all the time.
     if (relatedTarget === document.documentElement) return
-    const { left, right, top, bottom } = button.getBoundingClientRect()
     const { x, y } = pointer
-    const wasThere = x >= left && x <= right && y >= top && y <= bottom
     // A refused press doesn't start the time again, though a finger comes anew with each tap, and a dimmed button may
     // have let the pointer through.
     if (pointed?.button === button) return
     const at = pointerType === 'mouse' ? timeStamp : pointer.at
-    pointed = wasThere ? { button, x, y, at } : undefined
+    const wasThere = isWithin(button.getBoundingClientRect(), x, y)
+    pointed = wasThere ? { button, x, y, readyAt: at + READING_MS } : undefined
   }
 
   function judgeClick(event: MouseEvent) {
     const isByPointer = event.detail > 0 // the click of a key has no count
-    if (isByPointer && isUnread(event, pointed)) return refuse(event, pointed)
+    const button = runningButton(event.target)
+    if (isByPointer && isUnread(event, pointed)) {
+      return refusePress(event, pointed.button, pointed.readyAt)
+    }
+    if (button && event.detail > 1) return refusePress(event)
     if (isByPointer) pointed = undefined
     // A dialog may ask its next question with the same button.
-    const button = runningButton(event.target)
     if (!button?.closest('[data-modal]')) return
-    const at = event.timeStamp
-    if (isByPointer) pointed = { button, x: pointer.x, y: pointer.y, at }
-    else focused = { button, at }
+    const readyAt = event.timeStamp + READING_MS
+    if (isByPointer) pointed = { button, x: pointer.x, y: pointer.y, readyAt }
+    else focused = { button, readyAt }
   }
 
   function judgeKey(event: KeyboardEvent) {
     if (event.key === 'Tab') focused = undefined
     else if ((event.key === 'Enter' || event.key === ' ') && isUnread(event, focused)) {
-      refuse(event, focused)
+      refusePress(event, focused.button, focused.readyAt)
     }
   }
 
@@ -70,17 +107,32 @@ export function guardUnreadButtons(): () => void {
   const capture = { capture: true, signal: listeners.signal }
   window.addEventListener('pointerover', noteButton, capture)
   window.addEventListener('pointermove', notePointer, capture)
+  window.addEventListener('pointermove', lookAround, capture)
   window.addEventListener('pointerdown', notePointer, capture)
+  window.addEventListener('pointerdown', judgePress, capture)
   window.addEventListener('click', judgeClick, capture)
   window.addEventListener('keydown', judgeKey, capture)
+  // What the user presses, types or scrolls moves the buttons as well, and on purpose.
+  for (const act of ['pointerdown', 'click', 'keydown', 'scroll']) {
+    window.addEventListener(act, () => (looks = []), capture)
+  }
   return () => listeners.abort()
+}
+
+/** Lets a press do nothing. What was pressed is dimmed until it takes one. */
+export function refusePress(event: Event, pressed?: Element, readyAt = 0): void {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  if (!pressed) return
+  pressed.setAttribute('aria-disabled', 'true')
+  setTimeout(() => pressed.removeAttribute('aria-disabled'), readyAt - event.timeStamp)
 }
 
 function isUnread(press: Event, arrival: Arrival | undefined): arrival is Arrival {
   return (
     arrival !== undefined &&
     runningButton(press.target) === arrival.button &&
-    press.timeStamp - arrival.at < READING_MS
+    press.timeStamp < arrival.readyAt
   )
 }
 
@@ -88,10 +140,7 @@ function runningButton(place: EventTarget | null): Element | undefined {
   return (place instanceof Element && place.closest(RUNS)) || undefined
 }
 
-function refuse(event: Event, { button, at }: Arrival): void {
-  event.preventDefault()
-  event.stopImmediatePropagation()
-  button.setAttribute('aria-disabled', 'true')
-  const readyMs = at + READING_MS - event.timeStamp
-  setTimeout(() => button.removeAttribute('aria-disabled'), readyMs)
+function isWithin(place: DOMRect | undefined, x: number, y: number): boolean {
+  if (!place) return false
+  return x >= place.left && x <= place.right && y >= place.top && y <= place.bottom
 }

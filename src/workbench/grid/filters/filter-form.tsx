@@ -158,26 +158,19 @@ function FilterForm({ filter, onDone }: { filter: TableFilter | undefined; onDon
           </SelectContent>
         </Select>
       </div>
-      {isList && <PlainValue placeholder="a, b, c" {...input} />}
-      {op === 'BETWEEN' && <PlainValue placeholder="low, high" {...input} />}
-      {needsValue(op) && !isList && op !== 'BETWEEN' && (
-        <ValueAutocomplete
-          key={column}
-          {...input}
-          column={column}
-          onChoose={(chosen) => setEdited(filterForValue(column, chosen, op))}
-        />
-      )}
-      <div className="flex min-h-6 items-center justify-between gap-3">
-        <span>{attempted && problem !== undefined && <FieldError>{problem}</FieldError>}</span>
-        <Button
-          type="button"
-          variant="primary"
-          size="sm"
-          // Otherwise the press would close the suggestions, and the button would move away under the pointer.
-          onMouseDown={(event) => event.preventDefault()}
-          onClick={save}
-        >
+      {/* The button stands beside the value, since suggestions lie over what is below it. */}
+      <div className="flex items-center justify-end gap-2">
+        {isList && <PlainValue placeholder="a, b, c" {...input} />}
+        {op === 'BETWEEN' && <PlainValue placeholder="low, high" {...input} />}
+        {needsValue(op) && !isList && op !== 'BETWEEN' && (
+          <ValueAutocomplete
+            key={column}
+            {...input}
+            column={column}
+            onChoose={(chosen) => setEdited(filterForValue(column, chosen, op))}
+          />
+        )}
+        <Button type="button" variant="primary" className="shrink-0" onClick={save}>
           {filter ? (
             'Save'
           ) : (
@@ -187,6 +180,7 @@ function FilterForm({ filter, onDone }: { filter: TableFilter | undefined; onDon
           )}
         </Button>
       </div>
+      {attempted && problem !== undefined && <FieldError>{problem}</FieldError>}
     </div>
   )
 }

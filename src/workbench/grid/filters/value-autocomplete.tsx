@@ -67,7 +67,7 @@ export function ValueAutocomplete({
   }
 
   return (
-    <div>
+    <div className="relative min-w-0 flex-1">
       <Input
         placeholder="value"
         {...field}
@@ -98,7 +98,8 @@ export function ValueAutocomplete({
           aria-label="Values"
           tabIndex={-1} // otherwise Tab would stop at the scrolling list, which closes then
           onMouseDown={(event) => event.preventDefault()} // the field keeps the focus
-          className="mt-1 max-h-50 overflow-auto rounded-sm bg-control p-1"
+          // Over what is below, which would otherwise move when the values arrive.
+          className="absolute inset-x-0 top-full z-10 mt-1 max-h-50 overflow-auto rounded-md bg-raised p-1 shadow-popover"
         >
           {suggestions.length === 0 && (
             <p className="flex items-center gap-1.5 px-2 py-0.5 text-12 text-fg-2">

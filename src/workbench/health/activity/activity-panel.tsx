@@ -12,6 +12,7 @@ import { EmptyState } from '../../ui/empty-state'
 import { IconButton } from '../../ui/icon-button'
 import { Notice } from '../../ui/notice'
 import { Strip } from '../../ui/strip'
+import { useStill } from '../../ui/use-still'
 import type { ActivityPanelProps } from '../postgres/pg-panels'
 import { endSession, type SessionEnding } from './end-session'
 import { momentsToKeep } from './same-session'
@@ -45,7 +46,8 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
   const presenting = usePresenting()
   const shownError = useShownError()
   const activity = useActivity({ isShown, isHeld: isPaused || ending !== null })
-  const { sessions, readAt, error, refresh, dismissError } = activity
+  const { readAt, error, refresh, dismissError } = activity
+  const [sessions, notePointer] = useStill(activity.sessions)
 
   const graph = useMemo(() => lockGraph(sessions), [sessions])
   const chain = useMemo(() => blockingChain(graph, selected), [graph, selected])
@@ -126,28 +128,30 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
         </Notice>
       )}
       {sessions.some(({ canSeeAll }) => !canSeeAll) && <PartialView />}
-      <LockWaits
-        graph={graph}
-        chain={chain}
-        selected={selected}
-        presenting={presenting}
-        onSelect={select}
-      />
-      {shown.length > 0 ? (
-        <DataTable
-          ariaLabel="Sessions"
-          columns={[...sessionColumns(isWide, presenting), actions]}
-          rows={shown}
-          rowKey={({ pid }) => pid}
-          rowNumbers={false}
-          fixedWidths
-          selectedIndex={selectedIndex < 0 ? null : selectedIndex}
-          isMarked={({ pid }) => chain.has(pid)}
-          onSelect={({ pid }) => select(pid)}
+      <div onPointerMove={notePointer} className="contents">
+        <LockWaits
+          graph={graph}
+          chain={chain}
+          selected={selected}
+          presenting={presenting}
+          onSelect={select}
         />
-      ) : (
-        <NoSessions isReading={!readAt && error === null} isFiltered={sessions.length > 0} />
-      )}
+        {shown.length > 0 ? (
+          <DataTable
+            ariaLabel="Sessions"
+            columns={[...sessionColumns(isWide, presenting), actions]}
+            rows={shown}
+            rowKey={({ pid }) => pid}
+            rowNumbers={false}
+            fixedWidths
+            selectedIndex={selectedIndex < 0 ? null : selectedIndex}
+            isMarked={({ pid }) => chain.has(pid)}
+            onSelect={({ pid }) => select(pid)}
+          />
+        ) : (
+          <NoSessions isReading={!readAt && error === null} isFiltered={sessions.length > 0} />
+        )}
+      </div>
       <EndingDialog ending={ending} onClose={() => setEnding(null)} onConfirm={end} />
     </>
   )

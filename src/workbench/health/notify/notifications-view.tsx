@@ -27,6 +27,7 @@ import { Pill } from '../../ui/pill'
 import { SidebarSearch } from '../../ui/sidebar-search'
 import { Spinner } from '../../ui/spinner'
 import { Strip } from '../../ui/strip'
+import { useStill } from '../../ui/use-still'
 import { NotifyStrip } from './notify-strip'
 
 export function NotificationsView() {
@@ -38,7 +39,8 @@ function Notifications({ tabId }: { tabId: string }) {
   const tab = useNotifications(({ tabs }) => tabs.get(tabId) ?? SILENT_TAB)
   const [isSending, setSending] = useState(false)
   const shownError = useShownError()
-  const { messages, filter, error, lostChannels } = tab
+  const { filter, error, lostChannels } = tab
+  const [messages, notePointer] = useStill(tab.messages)
   const shown = useMemo(
     () => messages.filter(({ channel, payload }) => matchesTailFilter(channel, payload, filter)),
     [messages, filter],
@@ -76,7 +78,13 @@ function Notifications({ tabId }: { tabId: string }) {
           {shownError(error)}
         </Notice>
       )}
-      {shown.length > 0 ? <MessageList tabId={tabId} messages={shown} /> : <Nothing tab={tab} />}
+      {shown.length > 0 ? (
+        <div onPointerMove={notePointer} className="contents">
+          <MessageList tabId={tabId} messages={shown} />
+        </div>
+      ) : (
+        <Nothing tab={tab} />
+      )}
       <Strip footer className="px-4 text-12 whitespace-nowrap text-fg-2 tabular-nums">
         <span>
           {shown.length < messages.length && `${shown.length.toLocaleString()} of `}

@@ -6,6 +6,7 @@ import { layOutJson } from '../../../shared/json-text'
 import type { OsConsoleTabState } from '../../store/opensearch/os-tab-state'
 import { useOsWriteAccess } from '../../store/opensearch/os-write-access'
 import { useConsoleTab, useOsStore } from '../../store/opensearch/use-os-store'
+import { cn } from '../../ui/cn'
 import { EmptyState } from '../../ui/empty-state'
 import { Input } from '../../ui/input'
 import { MenuContent } from '../../ui/menu-content'
@@ -23,10 +24,10 @@ import { OsBadge } from '../os-badge'
 import { OsCodeEditor } from '../os-code-editor'
 import { QueryErrorPanel } from '../query-error-panel'
 import { QueryLibraryMenu } from '../query-library-menu'
-import { RunPill } from '../run-pill'
+import { CancelPill, RunPill } from '../run-pill'
 import { RunningState } from '../running-state'
 import { TimeoutMenu } from '../timeout-menu'
-import { cancelRequest, sendRequest, writes } from './send-request'
+import { cancelRequest, isSameRequest, requestLine, sendRequest, writes } from './send-request'
 
 type ConsoleProps = { tabId: string }
 
@@ -99,6 +100,7 @@ function RequestBar({ tabId }: ConsoleProps) {
         autoComplete="off"
         className="h-6 w-40 grow font-mono"
       />
+      <CancelPill running={running} onCancel={() => cancelRequest(tabId)} />
       <WriteBadge tabId={tabId} />
       <ExamplesMenu tabId={tabId} />
       <QueryLibraryMenu
@@ -117,7 +119,6 @@ function RequestBar({ tabId }: ConsoleProps) {
         running={running}
         disabled={path.trim() === ''}
         onRun={() => void sendRequest(tabId)}
-        onCancel={() => cancelRequest(tabId)}
       />
     </Strip>
   )
@@ -163,7 +164,8 @@ function ExamplesMenu({ tabId }: ConsoleProps) {
 }
 
 function ResponsePane({ tabId }: ConsoleProps) {
-  const { response } = useConsoleTab(tabId)
+  const { response, running, sent, ...typed } = useConsoleTab(tabId)
+  const isOutdated = !running && sent !== null && !isSameRequest(sent, typed)
   return (
     <section
       aria-label="Response"
@@ -171,7 +173,14 @@ function ResponsePane({ tabId }: ConsoleProps) {
     >
       <PaneHead>
         Response
-        {response && <OsBadge tone={statusTone(response.status)}>{response.status}</OsBadge>}
+        {response && !running && (
+          <OsBadge tone={statusTone(response.status)}>{response.status}</OsBadge>
+        )}
+        {isOutdated && (
+          <span title={requestLine(sent)} className="min-w-0 truncate">
+            to an earlier request: <span className="font-mono">{requestLine(sent)}</span>
+          </span>
+        )}
       </PaneHead>
       <Response tabId={tabId} />
     </section>
@@ -194,7 +203,7 @@ function Response({ tabId }: ConsoleProps) {
 }
 
 function Footer({ tabId }: ConsoleProps) {
-  const { error, response } = useConsoleTab(tabId)
+  const { error, response, running } = useConsoleTab(tabId)
   const masking = useDocumentMasking()
   const [isCopied, copy] = useCopied(async () => {
     const { text, isJson } = answerOf(response!, masking)
@@ -204,7 +213,10 @@ function Footer({ tabId }: ConsoleProps) {
   })
   if (error !== null || !response) return null
   return (
-    <Strip footer className="gap-3 pl-4 text-12 text-fg-2 tabular-nums">
+    <Strip
+      footer
+      className={cn('gap-3 pl-4 text-12 text-fg-2 tabular-nums', running && 'opacity-60')}
+    >
       <span>HTTP {response.status}</span>
       <span className="mr-auto">{formatMs(response.durationMs)}</span>
       <Pill onClick={copy}>

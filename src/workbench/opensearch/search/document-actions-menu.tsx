@@ -7,6 +7,7 @@ import { MenuContent } from '../../ui/menu-content'
 import { MenuItem } from '../../ui/menu-item'
 import { Popover, PopoverTrigger } from '../../ui/popover'
 import { copyPage, deleteHit, deleteMatching, openHit, openNewDocument } from './document-actions'
+import { keyOfHit } from './search-pages'
 import { tabOf } from './search-tab'
 
 export function DocumentActionsMenu({ tabId }: { tabId: string }) {
@@ -27,7 +28,7 @@ export function DocumentActionsMenu({ tabId }: { tabId: string }) {
 function Actions({ tabId }: { tabId: string }) {
   const { result, selected, running } = useSearchTab(tabId)
   const { canWrite, reason } = useOsWriteAccess()
-  const hit = selected === null ? undefined : result?.hits[selected]
+  const hit = result?.hits.find((hit) => keyOfHit(hit) === selected)
   const hasHits = result !== null && result.hits.length > 0
   const isOneIndex = !/[*,]/.test(tabOf(tabId)?.osIndex ?? '*')
   return (

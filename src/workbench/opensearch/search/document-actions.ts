@@ -16,21 +16,22 @@ import { jsonMembers, jsonOfMembers } from '../documents/json-members'
 import { errMessage } from '../err-message'
 import { deletionQuery } from './deletion-query'
 import { withFixedTimes } from './fixed-times'
-import { rerunPage, runSearch } from './run-search'
+import { isOfEarlierSearch, repeatSearch, runSearch } from './run-search'
 import { queryOfBody } from './search-pages'
 import { shownFields, tabOf } from './search-tab'
 
 const DELETE_TIMEOUT_MS = 600_000
+const OTHER_SEARCH = 'another search was begun meanwhile. Look at what it finds first.'
 
 export function openHit(tabId: string, hit: OsHit): void {
   const { index } = hit
-  useOsStore.getState().openDoc({ index, hit, onDone: () => void rerunPage(tabId) })
+  useOsStore.getState().openDoc({ index, hit, onDone: () => void repeatSearch(tabId) })
 }
 
 export function openNewDocument(tabId: string): void {
   const index = tabOf(tabId)?.osIndex
   if (index)
-    useOsStore.getState().openDoc({ index, hit: null, onDone: () => void runSearch(tabId) })
+    useOsStore.getState().openDoc({ index, hit: null, onDone: () => void repeatSearch(tabId, 0) })
 }
 
 export async function deleteHit(tabId: string, hit: OsHit): Promise<void> {
@@ -45,7 +46,7 @@ export async function deleteHit(tabId: string, hit: OsHit): Promise<void> {
   if (!confirmed) return
   await reportDeletion(tabId, async () => {
     await deleteDocument(hit)
-    void rerunPage(tabId)
+    void repeatSearch(tabId)
     return `Deleted ${shownId}`
   })
 }
@@ -60,8 +61,15 @@ export async function deleteMatching(tabId: string): Promise<void> {
   await reportDeletion(tabId, async () => {
     const { activeConfig } = useSession.getState()
     const isSameSession = () => useSession.getState().activeConfig === activeConfig
+    const isEarlier = isOfEarlierSearch(tabOf(tabId), searchTab(tabId))
+    const matched = isEarlier ? 'search that is shown, not the text typed since,' : 'current query'
     await showFixedTimes(tabId)
     const { result, baseBody, error } = searchTab(tabId)
+    const refuseIfOther = () => {
+      const { running, baseBody: shown } = searchTab(tabId)
+      if (running || shown !== baseBody) throw new Error(OTHER_SEARCH)
+    }
+    refuseIfOther()
     if (!result || baseBody === null || error !== null) return null
     if (result.incomplete) throw new Error(`some hits may be missing. ${result.incomplete}`)
     const query = deletionQuery(baseBody)
@@ -71,9 +79,10 @@ export async function deleteMatching(tabId: string): Promise<void> {
     let note = isOther ? ` The search found ${result.total.toLocaleString()}.` : ''
     for (;;) {
       if (!isSameSession()) return null
+      refuseIfOther()
       const confirmed = await confirmOsWrite({
         title: 'Delete matching documents?',
-        description: `${count.toLocaleString()} documents in ${index} match the current query and will be permanently deleted (_delete_by_query).${note}`,
+        description: `${count.toLocaleString()} documents in ${index} match the ${matched} and will be permanently deleted (_delete_by_query).${note}`,
         confirmLabel: 'Delete documents',
         destructive: true,
         typeToConfirm: index,
@@ -90,7 +99,7 @@ export async function deleteMatching(tabId: string): Promise<void> {
       query,
       DELETE_TIMEOUT_MS,
     )
-    void runSearch(tabId)
+    void repeatSearch(tabId, 0)
     const done = `Deleted ${(typeof deleted === 'number' ? deleted : 0).toLocaleString()} documents`
     if (typeof changed !== 'number' || changed === 0) return done
     return `${done}, but not ${changed.toLocaleString()} that changed meanwhile`

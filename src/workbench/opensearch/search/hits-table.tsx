@@ -12,6 +12,7 @@ import { getPath, sourceOf } from '../documents/source-values'
 import { textColumns, type TextColumn } from '../documents/text-columns'
 import { cycleSort } from './change-search'
 import { openHit } from './document-actions'
+import { keyOfHit } from './search-pages'
 import { leavesOf, shownFields } from './search-tab'
 
 export interface HitsTableProps {
@@ -21,7 +22,7 @@ export interface HitsTableProps {
 }
 
 export function HitsTable({ tabId, hits, start }: HitsTableProps) {
-  const { running, view, sort, mapping, selected, ...choice } = useSearchTab(tabId)
+  const { running, view, sort, mapping, asked, selected, ...choice } = useSearchTab(tabId)
   const { selectedCols, mappingError, result } = choice
   const masking = useDocumentMasking()
   const columns = useMemo(() => {
@@ -37,16 +38,18 @@ export function HitsTable({ tabId, hits, start }: HitsTableProps) {
     )
     return textColumns([...hitColumns(masking), ...sourceColumns], hits)
   }, [tabId, hits, view, sort, mapping, selectedCols, mappingError, result, masking])
+  const selectedIndex = hits.findIndex((hit) => keyOfHit(hit) === selected)
   return (
     <DataTable
       ariaLabel="Search hits"
       columns={columns}
       rows={hits}
-      rowKey={(_, index) => index}
+      rowKey={keyOfHit}
+      asked={asked}
       rowNumberOffset={start}
       fixedWidths
-      selectedIndex={selected}
-      onSelect={(_, index) => useOsStore.getState().patchSearch(tabId, { selected: index })}
+      selectedIndex={selectedIndex < 0 ? null : selectedIndex}
+      onSelect={(hit) => useOsStore.getState().patchSearch(tabId, { selected: keyOfHit(hit) })}
       onActivate={(hit) => openHit(tabId, hit)}
       className={cn(running && 'opacity-60')}
     />

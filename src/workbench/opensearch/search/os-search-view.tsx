@@ -2,6 +2,7 @@
 
 import { useEffect, useRef, useState, type RefObject } from 'react'
 import { useOsStore, useSearchTab } from '../../store/opensearch/use-os-store'
+import { useSession } from '../../store/use-session'
 import { useWorkbench } from '../../store/use-workbench'
 import { caretText, type OsCaret } from '../caret-text'
 import { clearInspected } from '../clear-inspected'
@@ -9,11 +10,11 @@ import { isRunShortcut } from '../is-run-shortcut'
 import { FieldPane } from './field-pane'
 import { loadMapping } from './field-stats'
 import { inspectedHit } from './inspect-hit'
-import { runSearch } from './run-search'
+import { isOfEarlierSearch, runSearch } from './run-search'
 import { SearchBar } from './search-bar'
 import { SearchFooter } from './search-footer'
 import { DslEditor, QueryField } from './search-input'
-import { pageStart } from './search-pages'
+import { keyOfHit, pageStart } from './search-pages'
 import { SearchResults } from './search-results'
 import { leavesOf, tabOf } from './search-tab'
 import { useShownPage } from './use-shown-page'
@@ -22,7 +23,14 @@ const COLLAPSE_BELOW_PX = 800 // a window of 1440 has 812 beside its sidebars
 
 /** Use the tab's id as the React `key` of this component. */
 export function OsSearchView({ tabId, index }: { tabId: string; index: string }) {
-  const { view, fieldPaneOpen } = useSearchTab(tabId)
+  const state = useSearchTab(tabId)
+  const { view, fieldPaneOpen } = state
+  const isOutdated = useSession(({ tabs }) =>
+    isOfEarlierSearch(
+      tabs.find(({ id }) => id === tabId),
+      state,
+    ),
+  )
   const [caret, setCaret] = useState<OsCaret | null>(null)
   const box = useRef<HTMLDivElement>(null)
   const isNarrow = useIsNarrow(box)
@@ -35,6 +43,7 @@ export function OsSearchView({ tabId, index }: { tabId: string; index: string })
   }, [tabId])
 
   const dslHint = caret ? caretText(caret) : `${index} · POST /_search`
+  const hint = view === 'dsl' ? dslHint : `${index} · query_string`
   return (
     <div
       ref={box}
@@ -54,7 +63,7 @@ export function OsSearchView({ tabId, index }: { tabId: string; index: string })
         )}
         <SearchBar
           tabId={tabId}
-          hint={view === 'dsl' ? dslHint : `${index} · query_string`}
+          hint={isOutdated ? 'Below: an earlier search' : hint}
           hasRoomForFields={!isNarrow}
         />
         <SearchResults tabId={tabId} index={index} />
@@ -70,9 +79,10 @@ function useInspectedHit(tabId: string): void {
   const page = useShownPage(tabId)
   useEffect(() => {
     if (!page || selected === null) return
-    const hit = page.result.hits[selected]
+    const index = page.result.hits.findIndex((hit) => keyOfHit(hit) === selected)
+    const hit = page.result.hits[index]
     if (!hit) return
-    const rowNumber = pageStart(page) + selected + 1
+    const rowNumber = pageStart(page) + index + 1
     const row = inspectedHit(hit, { tabId, rowNumber, leaves: leavesOf(mapping) })
     useWorkbench.getState().setInspectedRow(row)
     return () => clearInspected(tabId)

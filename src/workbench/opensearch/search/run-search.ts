@@ -13,8 +13,8 @@ import { bodySize, newHits, pageBody } from './search-pages'
 import { discoverBody, queryEntry, tabOf } from './search-tab'
 
 /**
- * Runs a search, unless one of the tab is under way. The first page searches for what the user has written by now,
- * unless another body is given.
+ * Runs a search, in place of the one that is under way. The first page searches for what the user has written by now,
+ * unless the body of an earlier search is given.
  */
 export async function runSearch(
   tabId: string,
@@ -25,10 +25,14 @@ export async function runSearch(
   const tab = tabOf(tabId)
   const { patchSearch, addHistory } = useOsStore.getState()
   const state = searchTab(tabId)
-  if (!tab?.osIndex || state.running) return
+  if (!tab?.osIndex) return
   const isFirst = page === 0
+  const isNew = isFirst && body === undefined
   const baseBody = isFirst ? (body ?? firstBody(tab, state)) : state.baseBody
   if (baseBody === null) return
+  const asked = `${page} ${baseBody}`
+  if (state.running && state.asked === asked) return // an impatient second Enter
+  cancelSearch(tabId)
   const pageSize = isFirst ? (bodySize(baseBody) ?? state.size) : state.pageSize
 
   const requestId = newOsId('search')
@@ -36,7 +40,14 @@ export async function runSearch(
   const isCurrent = () => searchTab(tabId).requestId === requestId
   const ended = { running: false, requestId: null }
   const searchedAt = isFirst ? Date.now() : state.searchedAt
-  patchSearch(tabId, { running: true, requestId, error: null, selected: null, notice: null })
+  patchSearch(tabId, {
+    running: true,
+    requestId,
+    asked,
+    error: null,
+    notice: null,
+    ...(isNew && { ran: baseBody }),
+  })
   try {
     const result = await ipc.os.search({
       index: tab.osIndex,
@@ -59,24 +70,38 @@ export async function runSearch(
       mode: mode === 'aggs' && !result.aggregations ? 'data' : mode,
       ...(isOther && { statsKey: baseBody, fieldStats: new Map() }),
     })
-    if (isFirst) addHistory({ ...ran, ok: true })
+    if (isNew) addHistory({ ...ran, ok: true })
     if (isOther) void countFieldsOf(tabId)
   } catch (error) {
     if (!isCurrent()) return
     patchSearch(tabId, { ...ended, error: runFailure(error), ...(isFirst && { result: null }) })
-    if (isFirst) addHistory({ ...ran, ok: false })
+    if (isNew) addHistory({ ...ran, ok: false })
   }
 }
 
-/** Searches again for the page that is shown. The first one is built anew from what the user has written by now. */
-export function rerunPage(tabId: string): Promise<void> {
-  const { page, cursors } = searchTab(tabId)
-  return runSearch(tabId, page, cursors[page])
+/**
+ * Repeats the search whose hits are shown, after a document has changed. What the user has typed since may be half a
+ * query, and a search that is under way is what the user wants to see.
+ */
+export async function repeatSearch(tabId: string, page = searchTab(tabId).page): Promise<void> {
+  const { running, cursors, baseBody } = searchTab(tabId)
+  if (!running) await runSearch(tabId, page, cursors[page], baseBody ?? undefined)
+}
+
+/** Whether the text was changed since it was searched for, so that the outcome belongs to another one. */
+export function isOfEarlierSearch(tab: WorkbenchTab | undefined, state: OsSearchTabState): boolean {
+  if (!tab || state.running || state.ran === null) return false
+  return withoutBlanks(state.ran) !== withoutBlanks(firstBody(tab, state))
 }
 
 export function cancelSearch(tabId: string): void {
   const { requestId } = searchTab(tabId)
   if (requestId) ipc.os.cancel(requestId).catch(() => {}) // the search itself reports how it ended
+}
+
+/** Removes the blanks between the members of a JSON text: the body for the editor is laid out. */
+function withoutBlanks(json: string): string {
+  return json.replace(/("(?:[^"\\]|\\.)*")|\s+/g, '$1')
 }
 
 function firstBody(tab: WorkbenchTab, state: OsSearchTabState): string {

@@ -11,7 +11,7 @@ import { Segmented } from '../../ui/segmented'
 import { useActiveTab } from '../../store/tabs/use-active-tab'
 import { EditorBar } from '../editor-bar'
 import { QueryLibraryMenu } from '../query-library-menu'
-import { RunPill } from '../run-pill'
+import { CancelPill, RunPill } from '../run-pill'
 import { TimeoutMenu } from '../timeout-menu'
 import { switchView, takeUpQuery } from './change-search'
 import { TIME_RANGES } from './discover-body'
@@ -37,6 +37,7 @@ export function SearchBar({ tabId, hint, hasRoomForFields }: SearchBarProps) {
       hint={hint}
       right={
         <>
+          <CancelPill running={running} onCancel={() => cancelSearch(tabId)} />
           {hasRoomForFields && (
             <IconButton
               variant="plain"
@@ -62,11 +63,7 @@ export function SearchBar({ tabId, hint, hasRoomForFields }: SearchBarProps) {
             onChange={(chosen) => switchView(tabId, chosen)}
           />
           <PageSizeMenu size={state.size} onChange={(size) => patch({ size })} />
-          <RunPill
-            running={running}
-            onRun={() => void runSearch(tabId)}
-            onCancel={() => cancelSearch(tabId)}
-          />
+          <RunPill running={running} onRun={() => void runSearch(tabId)} />
         </>
       }
     />

@@ -64,10 +64,10 @@ export function SearchFooter({ tabId }: { tabId: string }) {
 
 /**
  * Shows which hits are on the page, and turns pages. After a copy or a deletion, its outcome stands there until the
- * next run. While a search is under way the buttons do nothing, but keep the focus.
+ * next run. While a search is under way the buttons are dimmed, but keep the focus.
  */
 function Pager({ tabId }: { tabId: string }) {
-  const { page, cursors, notice } = useSearchTab(tabId)
+  const { page, cursors, notice, running } = useSearchTab(tabId)
   const shown = useShownPage(tabId)
   const next = useMemo(() => shown && nextPageCursor(shown), [shown])
   const text = notice ?? (shown && rangeText(shown))
@@ -78,7 +78,8 @@ function Pager({ tabId }: { tabId: string }) {
           variant="plain"
           label="Previous page"
           disabled={page === 0}
-          onClick={() => void runSearch(tabId, page - 1, cursors[page - 1])}
+          aria-disabled={running || undefined}
+          onClick={() => running || void runSearch(tabId, page - 1, cursors[page - 1])}
         >
           <ChevronLeft />
         </IconButton>
@@ -92,7 +93,8 @@ function Pager({ tabId }: { tabId: string }) {
           label="Next page"
           title={next ? 'Next page' : lastPageText(shown)}
           disabled={!next}
-          onClick={() => next && void runSearch(tabId, page + 1, next)}
+          aria-disabled={running || undefined}
+          onClick={() => next && !running && void runSearch(tabId, page + 1, next)}
         >
           <ChevronRight />
         </IconButton>

@@ -78,7 +78,7 @@ export function newHits(
   pageSize: number,
 ): OsHit[] {
   if (!searchAfter) return [...hits]
-  return hits.filter((hit) => !tied.includes(keyOf(hit))).slice(0, pageSize)
+  return hits.filter((hit) => !tied.includes(keyOfHit(hit))).slice(0, pageSize)
 }
 
 export function bodySize(baseBody: string): number | undefined {
@@ -133,10 +133,11 @@ function tiedHits({ result, cursor }: ShownPage, place: readonly unknown[]): rea
   const tied = result.hits.filter(({ sort }) => JSON.stringify(sort) === key)
   // Hits of many shards may share one place and fill whole pages.
   const before = tied.length === result.hits.length ? (cursor.tied ?? []) : []
-  return [...before, ...tied.map(keyOf)]
+  return [...before, ...tied.map(keyOfHit)]
 }
 
-function keyOf({ index, id, routing }: OsHit): string {
+/** Tells a hit from all others, wherever it is listed. */
+export function keyOfHit({ index, id, routing }: OsHit): string {
   return JSON.stringify([index, id, routing])
 }
 

@@ -29,7 +29,7 @@ import { JsonAnswer } from '../json-answer'
 import { OsCodeEditor } from '../os-code-editor'
 import { QueryErrorPanel } from '../query-error-panel'
 import { QueryLibraryMenu } from '../query-library-menu'
-import { RunPill } from '../run-pill'
+import { CancelPill, RunPill } from '../run-pill'
 import { RunningState } from '../running-state'
 import { SplitHandle } from '../split-handle'
 import { TimeoutMenu } from '../timeout-menu'
@@ -40,13 +40,15 @@ const FIRST_HEIGHT_PX = 240
 /** Runs SQL on the cluster. Use the tab's id as the React `key` of this component. */
 export function OsSqlView({ tabId }: { tabId: string }) {
   const text = useSession(({ tabs }) => tabs.find(({ id }) => id === tabId)?.osSql ?? '')
-  const { running, timeoutMs, result } = useSqlTab(tabId)
+  const { running, timeoutMs, result, ran } = useSqlTab(tabId)
   const [caret, setCaret] = useState<OsCaret | null>(null)
   const [height, setHeight] = useState(FIRST_HEIGHT_PX)
   const fields = useCompletions(result)
   useInspectedRow(tabId)
   const setText = (osSql: string) => patchTabById(useSession.setState, tabId, { osSql })
   const isBlank = text.trim() === ''
+  const isOutdated = !running && ran !== null && ran !== text.trim()
+  const place = caret ? caretText(caret) : '/_plugins/_sql · OpenSearch SQL plugin'
   return (
     <div
       onKeyDown={(event) => {
@@ -72,9 +74,10 @@ export function OsSqlView({ tabId }: { tabId: string }) {
       </div>
       <SplitHandle height={height} onResize={setHeight} />
       <EditorBar
-        hint={caret ? caretText(caret) : '/_plugins/_sql · OpenSearch SQL plugin'}
+        hint={isOutdated ? 'Below: an earlier statement' : place}
         right={
           <>
+            <CancelPill running={running} onCancel={() => cancelOsSql(tabId)} />
             <QueryLibraryMenu
               kinds={['sql']}
               current={{ kind: 'sql', text }}
@@ -92,12 +95,7 @@ export function OsSqlView({ tabId }: { tabId: string }) {
               <Network />
               Explain
             </Pill>
-            <RunPill
-              running={running}
-              disabled={isBlank}
-              onRun={() => void runOsSql(tabId)}
-              onCancel={() => cancelOsSql(tabId)}
-            />
+            <RunPill running={running} disabled={isBlank} onRun={() => void runOsSql(tabId)} />
           </>
         }
       />
@@ -160,8 +158,8 @@ function ResultTable({ tabId, result }: { tabId: string; result: OsSqlResult }) 
       rows={rows}
       rowKey={(_, index) => index}
       fixedWidths
-      selectedIndex={selected}
-      onSelect={(_, index) => useOsStore.getState().patchSql(tabId, { selected: index })}
+      selectedIndex={selected && rows.indexOf(selected)}
+      onSelect={(row) => useOsStore.getState().patchSql(tabId, { selected: row })}
       className={cn(running && 'opacity-60')}
     />
   )
@@ -252,19 +250,19 @@ function useCompletions(result: OsSqlResult | null): readonly string[] {
 /** The details panel follows the selected row, also when one comes back to the tab. */
 function useInspectedRow(tabId: string): void {
   const { result, selected } = useSqlTab(tabId)
-  const row = selected === null ? undefined : result?.rows[selected]
+  const index = selected ? (result?.rows.indexOf(selected) ?? -1) : -1
   const columns = result?.columns
   useEffect(() => {
-    if (!row || !columns || selected === null) return
+    if (!selected || !columns || index < 0) return
     useWorkbench.getState().setInspectedRow({
       tabId,
-      rowNumber: selected + 1,
+      rowNumber: index + 1,
       columnIndex: 0,
-      row,
+      row: selected,
       columns: columns.map(columnMeta),
     })
     return () => clearInspected(tabId)
-  }, [tabId, row, columns, selected])
+  }, [tabId, index, columns, selected])
 }
 
 function columnMeta({ name, type }: OsSqlResult['columns'][number]) {

@@ -5,6 +5,7 @@ import { ipc } from '../../base/ipc'
 import { newOsId } from '../../store/opensearch/new-os-id'
 import { confirmOsWrite, currentAccess } from '../../store/opensearch/os-write-access'
 import { sqlTab, useOsStore } from '../../store/opensearch/use-os-store'
+import { tellStillRunning } from '../../store/query/tell-still-running'
 import { useSession } from '../../store/use-session'
 import { assertFromCluster } from '../ask-cluster'
 import { errMessage } from '../err-message'
@@ -17,19 +18,27 @@ const ENDED = { running: false, requestId: null }
 export async function runOsSql(tabId: string): Promise<void> {
   const { patchSql, addHistory } = useOsStore.getState()
   const text = statementOf(tabId)
-  if (text === '' || sqlTab(tabId).running) return
+  if (text === '' || !mayReplace(tabId, text)) return
   const isWrite = !isReadOnlyOsSql(text)
-  if (isWrite && !(await mayWrite(tabId, text))) return
-  if (sqlTab(tabId).running) return // begun while the question stood there
+  if (isWrite && (!(await mayWrite(tabId, text)) || !mayReplace(tabId, text))) return
+  cancelOsSql(tabId)
 
   const requestId = newOsId('sql')
   const isCurrent = () => sqlTab(tabId).requestId === requestId
   const { fetchSize, timeoutMs } = sqlTab(tabId)
-  patchSql(tabId, { running: true, requestId, error: null, selected: null, explain: null })
+  patchSql(tabId, {
+    running: true,
+    requestId,
+    isWriting: isWrite,
+    ran: text,
+    error: null,
+    selected: null,
+    explain: null,
+  })
   try {
     const result = await ipc.os.sql(text, { fetchSize, timeoutMs, requestId })
     if (!isCurrent()) return
-    patchSql(tabId, { ...ENDED, result, mode: 'data' })
+    patchSql(tabId, { ...ENDED, result, selected: null, mode: 'data' })
     addHistory({ kind: 'sql', text, ok: true })
   } catch (error) {
     if (!isCurrent()) return
@@ -76,11 +85,18 @@ export async function loadMoreRows(tabId: string): Promise<void> {
 export async function explainOsSql(tabId: string): Promise<void> {
   const { patchSql } = useOsStore.getState()
   const query = statementOf(tabId)
-  const { running, timeoutMs } = sqlTab(tabId)
+  const { running, timeoutMs, ran } = sqlTab(tabId)
   if (query === '' || running) return
   const requestId = newOsId('sql')
   const isCurrent = () => sqlTab(tabId).requestId === requestId
-  patchSql(tabId, { running: true, requestId, error: null })
+  patchSql(tabId, {
+    running: true,
+    requestId,
+    isWriting: false,
+    ran: query,
+    error: null,
+    ...(query !== ran && { result: null }), // the rows of another statement
+  })
   try {
     const answer = await ipc.os.request({
       method: 'POST',
@@ -102,6 +118,14 @@ export async function explainOsSql(tabId: string): Promise<void> {
 export function cancelOsSql(tabId: string): void {
   const { requestId } = sqlTab(tabId)
   if (requestId) ipc.os.cancel(requestId).catch(() => {}) // the run itself reports how it ended
+}
+
+/** Whether a statement may take the place of the one under way. Says why a write is left alone. */
+function mayReplace(tabId: string, text: string): boolean {
+  const { running, isWriting, ran } = sqlTab(tabId)
+  if (!running) return true
+  if (isWriting) tellStillRunning(`${firstSqlKeyword(ran ?? '')} …`)
+  return !isWriting && ran !== text
 }
 
 async function mayWrite(tabId: string, text: string): Promise<boolean> {

@@ -17,6 +17,7 @@ const LONGEST_LABEL = 60
 const REST_PX = 160 // at least, of a column that takes the rest
 
 export interface CollectionTableProps {
+  asked: unknown // the order and the filter that the user has chosen
   isPartial: boolean // a search was stopped, or has more to look through
   model: TableModel
   keyName: string
@@ -30,7 +31,7 @@ export interface CollectionTableProps {
 
 export function CollectionTable(props: CollectionTableProps) {
   const { model, keyName, masking, canWrite, selected, onSelect, onRemove, onEdit } = props
-  const { isPartial } = props
+  const { asked, isPartial } = props
   const nouns = pluralNoun(model.noun)
   const [refused, setRefused] = useState<number | null>(null) // the row whose edit was refused
   const shownAt = useMemo(() => shownCells(model, masking), [model, masking])
@@ -100,7 +101,8 @@ export function CollectionTable(props: CollectionTableProps) {
         ariaLabel={`${typeableKey(keyName)} ${nouns}`}
         columns={columns}
         rows={model.rows}
-        rowKey={(_, index) => index}
+        rowKey={(row, index) => `${index} ${nameOf(model, row)}`}
+        asked={asked}
         rowNumbers={model.rowNumbers}
         fixedWidths
         selectedIndex={selected}
@@ -110,6 +112,11 @@ export function CollectionTable(props: CollectionTableProps) {
       />
     </div>
   )
+}
+
+/** The element's own name; a list has only values. */
+function nameOf({ noun }: TableModel, [first = null, second = null]: KeyRow): string {
+  return cellStart(noun === 'element' ? second : first)
 }
 
 function tooltipOf(cell: RedisCell, text: string): string | undefined {

@@ -131,6 +131,7 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
         >
           <KeyBody
             model={model}
+            asked={query}
             isPartial={reading.nextCursor !== null}
             masked={masked}
             keyName={redisKey}

@@ -8,12 +8,13 @@ import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { ActionDialog } from '../dialogs/action-dialog'
 
-const MOST_FAILURES = 50
+const MOST_LISTED = 50
 
 /** How many keys are selected, and their deletion. */
 export function BulkSelection() {
   const isOn = useSession((session) => session.redisBulkMode)
-  const count = useSession((session) => session.selectedRedisKeys.size)
+  const selected = useSession((session) => session.selectedRedisKeys)
+  const count = selected.size
   const db = useSession((session) => session.redisDb)
   const { canWrite, prod, reason } = useRedisWriteGate()
   const [isAsking, setAsking] = useState(false)
@@ -57,7 +58,9 @@ export function BulkSelection() {
         confirmLabel="Delete all"
         typeToConfirm={prod ? String(count) : null}
         onConfirm={deleteSelected}
-      />
+      >
+        <KeyList lines={[...selected].map(displayRedisKey)} />
+      </ActionDialog>
       {outcome && <Failures outcome={outcome} onClose={() => setOutcome(null)} />}
     </>
   )
@@ -80,13 +83,19 @@ function Failures({
       destructive={false}
       onConfirm={async () => {}}
     >
-      <ul className="max-h-60 overflow-y-auto rounded-sm bg-control px-2.5 py-2 font-mono text-12/4.5 wrap-anywhere select-text">
-        {failed.slice(0, MOST_FAILURES).map(({ key, error }) => (
-          <li key={key}>
-            {displayRedisKey(key)} — {error}
-          </li>
-        ))}
-      </ul>
+      <KeyList lines={failed.map(({ key, error }) => `${displayRedisKey(key)} — ${error}`)} />
     </ActionDialog>
+  )
+}
+
+function KeyList({ lines }: { lines: readonly string[] }) {
+  const more = lines.length - MOST_LISTED
+  return (
+    <ul className="max-h-60 overflow-y-auto rounded-sm bg-control px-2.5 py-2 font-mono text-12/4.5 wrap-anywhere select-text">
+      {lines.slice(0, MOST_LISTED).map((line, index) => (
+        <li key={index}>{line}</li>
+      ))}
+      {more > 0 && <li className="font-sans text-fg-2">and {more.toLocaleString()} more</li>}
+    </ul>
   )
 }

@@ -15,6 +15,7 @@ import { Loading } from '../../ui/loading'
 import { Notice } from '../../ui/notice'
 import { Pill } from '../../ui/pill'
 import { SidebarSearch } from '../../ui/sidebar-search'
+import { useStill } from '../../ui/use-still'
 import { ViewFooter } from '../../ui/view-footer'
 import { ViewToolbar } from '../../ui/view-toolbar'
 import { typeableKey } from '../key-label'
@@ -39,7 +40,8 @@ const NOT_STARTED: PubsubTabState = {
 export function RedisPubsubView({ tab }: { tab: RedisTab }) {
   const { id, redisChannel: channel = '', redisPattern: isPattern = false } = tab
   const state = useRedisTabs(({ pubsub }) => pubsub.get(id) ?? NOT_STARTED)
-  const { messages, error } = state
+  const { error } = state
+  const [messages, notePointer] = useStill(state.messages)
   const shownText = useShownError()
   const filter = useTypedText(id)
   const isKeyevents = isPattern && isKeyeventPattern(channel)
@@ -65,7 +67,9 @@ export function RedisPubsubView({ tab }: { tab: RedisTab }) {
         </Notice>
       )}
       {shown.length > 0 ? (
-        <MessageTable tabId={id} channel={channel} messages={shown} isKeyevents={isKeyevents} />
+        <div onPointerMove={notePointer} className="contents">
+          <MessageTable tabId={id} channel={channel} messages={shown} isKeyevents={isKeyevents} />
+        </div>
       ) : (
         <NoMessages state={state} channel={channel} isKeyevents={isKeyevents} />
       )}

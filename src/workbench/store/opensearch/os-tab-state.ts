@@ -21,6 +21,7 @@ export interface PageCursor {
 interface OsRun {
   readonly running: boolean
   readonly requestId: string | null // of the running request; answers to any other are dropped
+  readonly isWriting: boolean // the running request changes the cluster: no other takes its place
   readonly error: string | null
   readonly timeoutMs: number
 }
@@ -41,7 +42,9 @@ export interface OsSearchTabState extends OsRun {
   readonly fieldStats: ReadonlyMap<string, OsFieldStats>
   readonly statsKey: string // the base body that the statistics belong to
   readonly statsLoads: number // under way
-  readonly selected: number | null // the hit's place on the page
+  readonly ran: string | null // the body that the user searched for last: the result or the error is its answer
+  readonly asked: string | null // the page that was asked for last, and of which search
+  readonly selected: string | null // the hit's key
   readonly fieldPaneOpen: boolean
   readonly fieldPaneWidth: number
   readonly sort: { readonly field: string; readonly dir: 'asc' | 'desc' } | null
@@ -52,22 +55,28 @@ export interface OsSearchTabState extends OsRun {
 export interface OsSqlTabState extends OsRun {
   readonly result: OsSqlResult | null
   readonly mode: 'data' | 'json'
-  readonly selected: number | null // the row's place
+  readonly ran: string | null // the statement that the outcome is of
+  readonly selected: OsSqlResult['rows'][number] | null // the row itself
   readonly fetchSize: number
   readonly loadingCursor: string | null // of the further rows that are on their way
   readonly explain: unknown // the cluster's last plan
 }
 
-export interface OsConsoleTabState extends OsRun {
+export interface OsConsoleRequest {
   readonly method: (typeof OS_HTTP_METHODS)[number]
   readonly path: string
   readonly body: string
+}
+
+export interface OsConsoleTabState extends OsRun, OsConsoleRequest {
+  readonly sent: OsConsoleRequest | null // the request that the outcome is of
   readonly response: OpenedRawResponse | null
 }
 
 const noRun: OsRun = {
   running: false,
   requestId: null,
+  isWriting: false,
   error: null,
   timeoutMs: DEFAULT_TIMEOUT_MS,
 }
@@ -90,6 +99,8 @@ export function defaultSearchState(): OsSearchTabState {
     fieldStats: new Map(),
     statsKey: '',
     statsLoads: 0,
+    ran: null,
+    asked: null,
     selected: null,
     fieldPaneOpen: true,
     fieldPaneWidth: 240,
@@ -104,6 +115,7 @@ export function defaultSqlState(): OsSqlTabState {
     ...noRun,
     result: null,
     mode: 'data',
+    ran: null,
     selected: null,
     fetchSize: 200,
     loadingCursor: null,
@@ -112,5 +124,5 @@ export function defaultSqlState(): OsSqlTabState {
 }
 
 export function defaultConsoleState(): OsConsoleTabState {
-  return { ...noRun, method: 'GET', path: '/_cluster/health', body: '', response: null }
+  return { ...noRun, method: 'GET', path: '/_cluster/health', body: '', sent: null, response: null }
 }

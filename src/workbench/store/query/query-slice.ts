@@ -1,6 +1,7 @@
 // Running SQL from the active tab, and the transaction of the session it runs in.
 
 import type { PgNotice } from '../../../shared/results/query-result'
+import { leadingKeyword } from '../../../shared/sql/sql-skeleton'
 import { rememberVariableValues } from '../../../shared/settings/variable-values'
 import type { TxnState } from '../../../shared/history/txn-state'
 import { ipc } from '../../base/ipc'
@@ -33,6 +34,7 @@ import { resolveRunTarget, trustedCaret, type RunTarget, type RunMode } from './
 import type { SliceOf } from '../session'
 import { reloadTableTab } from '../tables/load-table-tab'
 import { resultPatch } from './tab-results'
+import { tellStillRunning } from './tell-still-running'
 import { useUpdateToasts } from '../use-update-toasts'
 import { useWorkbench, type Caret } from '../use-workbench'
 import type { TabPatch, WorkbenchTab } from '../tabs/workbench-tab'
@@ -80,7 +82,11 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
 
   async function runQuery(options: RunQueryOptions = {}): Promise<void> {
     const tab = activeTab(get())
-    if (!tab || tab.queryRunState === 'running') return
+    if (!tab) return
+    if (tab.queryRunState === 'running') {
+      if (tab.kind === 'sql') tellStillRunning(runningWords(tab, get().activeConfig?.engine))
+      return
+    }
     if (safeRunPending(get().safeRun)) {
       get().noteSafeRunBlocked(tab.id)
       return
@@ -339,6 +345,12 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       }
     },
   }
+}
+
+/** Returns "INSERT …": the rest may hold what others must not see. */
+function runningWords({ queryRunningSql = '' }: WorkbenchTab, engine: string | undefined): string {
+  const word = leadingKeyword(queryRunningSql, engine)
+  return word ? `${word.toUpperCase()} …` : 'a statement of this tab'
 }
 
 const SAVED_TOAST = 'transaction-saved' // until the next transaction, or the end of the connection

@@ -11,6 +11,7 @@ import {
 } from '../../store/presentation/connection-label'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
+import { ConfirmDialog } from '../../ui/confirm-dialog'
 import {
   Dialog,
   DialogContent,
@@ -187,37 +188,50 @@ function SnapshotList({
   onDelete: (id: string) => void
 }) {
   const labelOf = useConnectionLabel()
+  const [asked, setAsked] = useState<SchemaSnapshotMeta | null>(null)
   return (
-    <ul
-      aria-label="Snapshots"
-      className="max-h-25 shrink-0 overflow-y-auto rounded-sm border border-line py-0.5"
-    >
-      {snapshots.map((snapshot) => (
-        <li
-          key={snapshot.id}
-          className="group flex h-6 items-center gap-3 pr-0.5 pl-2.5 hover:bg-hover"
-        >
-          <span title={snapshot.name} className="min-w-0 flex-1 truncate">
-            {snapshot.name}
-          </span>
-          <span className="max-w-1/3 truncate text-12 text-fg-2">
-            {labelOf({ name: snapshot.connectionName })}
-          </span>
-          <span className="text-12 text-fg-2 tabular-nums">{takenAt(snapshot)}</span>
-          <Button
-            type="button"
-            variant="ghost"
-            size="icon-xs"
-            aria-label="Delete snapshot"
-            title="Delete snapshot"
-            className="opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
-            onClick={() => onDelete(snapshot.id)}
+    <>
+      <ul
+        aria-label="Snapshots"
+        className="max-h-25 shrink-0 overflow-y-auto rounded-sm border border-line py-0.5"
+      >
+        {snapshots.map((snapshot) => (
+          <li
+            key={snapshot.id}
+            className="group flex h-6 items-center gap-3 pr-0.5 pl-2.5 hover:bg-hover"
           >
-            <Trash2 />
-          </Button>
-        </li>
-      ))}
-    </ul>
+            <span title={snapshot.name} className="min-w-0 flex-1 truncate">
+              {snapshot.name}
+            </span>
+            <span className="max-w-1/3 truncate text-12 text-fg-2">
+              {labelOf({ name: snapshot.connectionName })}
+            </span>
+            <span className="text-12 text-fg-2 tabular-nums">{takenAt(snapshot)}</span>
+            <Button
+              type="button"
+              variant="ghost"
+              size="icon-xs"
+              aria-label="Delete snapshot"
+              title="Delete snapshot"
+              className="opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+              onClick={() => setAsked(snapshot)}
+            >
+              <Trash2 />
+            </Button>
+          </li>
+        ))}
+      </ul>
+      {asked && (
+        <ConfirmDialog
+          open
+          title="Delete snapshot?"
+          description={`${asked.name} of ${takenAt(asked)} cannot be taken again.`}
+          confirmLabel="Delete snapshot"
+          onOpenChange={() => setAsked(null)}
+          onConfirm={() => onDelete(asked.id)}
+        />
+      )}
+    </>
   )
 }
 

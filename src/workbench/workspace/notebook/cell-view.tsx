@@ -55,9 +55,13 @@ export const CellView = memo(function CellView(props: CellViewProps) {
       className="group/cell [contain-intrinsic-size:auto_140px] [content-visibility:auto] [overflow-clip-margin:4px]"
     >
       <header className="flex h-7 items-center gap-1">
-        <p className="flex-1 text-11 text-fg-3 tabular-nums">
+        <p className="text-11 text-fg-3 tabular-nums">
           <span className="font-medium">{kindWords[kind]}</span> Cell {number}
         </p>
+        {/* Away from the other buttons: a press that was meant for "Stop" must hit none of them. */}
+        <div className="flex flex-1 items-center gap-1">
+          {isRunning(cell) && <StopButton cell={cell} />}
+        </div>
         <Tools>
           <IconButton
             label="Move up"
@@ -158,31 +162,33 @@ export function AddButtons({ onAdd }: { onAdd: (kind: StoredCell['kind']) => voi
   ))
 }
 
+function StopButton({ cell: { id, run } }: { cell: NotebookCell }) {
+  return (
+    <>
+      <span role="status" className="flex items-center gap-1.5 px-1 text-12 text-fg-2">
+        <Spinner /> {run.state === 'stopping' ? 'Stopping…' : 'Running…'}
+      </span>
+      <Button
+        type="button"
+        size="xs"
+        disabled={run.state === 'stopping'}
+        onClick={() => void stopCell(id)}
+      >
+        <Square /> Stop
+      </Button>
+    </>
+  )
+}
+
 function RunButton({ cell }: { cell: NotebookCell }) {
-  const { id, content, run } = cell
-  if (isRunning(cell)) {
-    return (
-      <>
-        <span role="status" className="flex items-center gap-1.5 px-1 text-12 text-fg-2">
-          <Spinner /> {run.state === 'stopping' ? 'Stopping…' : 'Running…'}
-        </span>
-        <Button
-          type="button"
-          size="xs"
-          disabled={run.state === 'stopping'}
-          onClick={() => void stopCell(id)}
-        >
-          <Square /> Stop
-        </Button>
-      </>
-    )
-  }
+  const { id, content } = cell
   return (
     <Button
       type="button"
       size="xs"
+      data-runs=""
       title="Run cell"
-      disabled={content.trim() === ''}
+      disabled={content.trim() === '' || isRunning(cell)}
       onClick={() => void runCell(id)}
     >
       <Play className="text-accent" /> Run

@@ -85,6 +85,8 @@ test('cells of every kind, a new row and a deleted one are saved together', asyn
   await expect.poll(() => cell(6, 'id').getAttribute('aria-invalid')).toBe('true')
   await type('6')
   await commitInWindow(app.page) // while it is still being typed
+  expect(await cell(6, 'id').textContent()).toBe('6') // the deleted row is still shown, so that no other moves
+  await app.page.getByRole('button', { name: 'Refresh' }).click()
   await expect.poll(() => cell(5, 'id').textContent()).toBe('6')
 
   const changed = {

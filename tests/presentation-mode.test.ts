@@ -69,7 +69,7 @@ test('a masked row can be copied, saved and filtered by, and stays masked', asyn
     { email: 'ada@example.org', password: 'hunter2' },
   ])
 
-  await cell(2, 1).click()
+  await cell(1, 1).click()
   await page.getByTitle(/^Open public.orders where person = a•••/).click()
   await page.getByTitle('Edit filter').click()
   await page.getByRole('combobox', { name: 'Filter value' }).waitFor()

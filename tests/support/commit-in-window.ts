@@ -1,6 +1,5 @@
 // Commits the staged edits and waits until the window knows that they are saved, which is later than the
-// server has them. Until then the window starts no other commit, and the rows that it reads again end a
-// selected block and close a menu.
+// server has them. Until then the window starts no other commit.
 import type { Page } from 'playwright-core'
 
 export async function commitInWindow(page: Page): Promise<void> {

@@ -76,6 +76,10 @@ export const QueryResult = z.object({
   sql: unchecked<string>(), // set by the page, when a tab keeps the result
   boundSql: unchecked<string>(), // set there too: with the values of its query variables written in, except secrets
   secretValues: unchecked<VariableValues>(), // of the variables left in it: to read the rows again, never to be stored
+  // Set there too, for the page of a table:
+  places: unchecked<object>(), // the same one for as long as each row stands where it stood
+  deletedRows: unchecked<ReadonlySet<number>>(), // deleted since they were read, by their indexes
+  movedUp: unchecked<boolean>(), // the table's page now ends with rows that are not among these
 })
 export type QueryResult = z.infer<typeof QueryResult>
 

@@ -9,7 +9,7 @@ import type { CellBlock } from './clipboard-block'
 import { writeCells } from './copied-cells'
 import { formatRows, type CopyFormat } from './copy-formats'
 import { copyTarget } from './copy-target'
-import type { DisplayRow } from './display-rows'
+import { isThere, type DisplayRow } from './display-rows'
 import type { GridModel } from './grid-model'
 import type { GridCell } from './selection-range'
 import { targetRows } from './target-rows'
@@ -17,14 +17,16 @@ import { targetRows } from './target-rows'
 /** Copies the selected block. Without one, it copies the ticked rows, or else the selected cell. */
 export function copySelection(grid: GridModel): void {
   const { anchor, range, rows, columns, result, tab } = grid
+  const row = anchor && rows[anchor.row]
   if (!range && rows.some(({ originalIndex }) => tab.selectedRows.has(originalIndex))) {
     copyRows(grid, 'tsv')
   } else if (range) {
     const cols = columns.slice(range.p0, range.p1 + 1).map(({ originalIndex }) => originalIndex)
-    const copied = shownRows(grid, rows.slice(range.r0, range.r1 + 1))
-    const isMasked = hasHidden(grid, rows.slice(range.r0, range.r1 + 1), cols)
+    const chosen = rows.slice(range.r0, range.r1 + 1).filter(isThere)
+    const copied = shownRows(grid, chosen)
+    const isMasked = hasHidden(grid, chosen, cols)
     write(formatRows('tsv', result.columns, copied, cols), cellTexts(copied, cols), isMasked)
-  } else if (anchor) copyCell(grid, anchor)
+  } else if (anchor && row && isThere(row)) copyCell(grid, anchor)
 }
 
 export function copyCell(grid: GridModel, { row, col }: GridCell): void {
@@ -42,7 +44,10 @@ export function copyRows(grid: GridModel, format: CopyFormat, clickedRow?: numbe
     visibleCols: columns.map(({ originalIndex }) => originalIndex),
   })
   if (!target) return
-  const chosen = target.rows === 'checked' ? ticked : rows.slice(target.rows.r0, target.rows.r1 + 1)
+  const chosen =
+    target.rows === 'checked'
+      ? ticked
+      : rows.slice(target.rows.r0, target.rows.r1 + 1).filter(isThere)
   const copied = shownRows(grid, chosen)
   const { schema, activeConfig } = useSession.getState()
   const { kind, tableSchema = '', tableName: name } = tab

@@ -10,12 +10,20 @@ import type { IndexedRow } from './sort-rows'
 export interface DisplayRow {
   readonly row: Row // staged changes included
   readonly originalIndex: number // in the result; -1 for a staged new row
-  readonly status: 'clean' | 'edited' | 'deleted' | 'inserted'
+  readonly status: 'clean' | 'edited' | 'deleted' | 'gone' | 'inserted' // gone: not in the table any more
   readonly editedCols: ReadonlySet<number>
   readonly editIdByCol: ReadonlyMap<number, string>
   readonly rowKey: string | null
   readonly insert?: NewRow
   readonly copiedCols?: ReadonlySet<number> // the columns of a new row that were copied from another one
+}
+
+/**
+ * Whether the row is still in the table. One that is not can be selected, or what is typed after a press on it would go
+ * to the cell that was selected before. But it takes no change, and is left out of copies.
+ */
+export function isThere({ status }: Pick<DisplayRow, 'status'>): boolean {
+  return status !== 'gone'
 }
 
 /** Whether the cell shows what is staged for it, which is a text. */
@@ -67,11 +75,12 @@ export function slicePageSorted(
 
 export function rowsOfTable(
   tabId: string,
-  { columns, rows }: QueryResult,
+  result: QueryResult,
   pkNames: readonly string[],
   edits: PendingEdits,
 ): DisplayRow[] {
-  const loaded = overlayRows(tabId, columns, rows, pkNames, edits)
+  const { columns } = result
+  const loaded = overlayRows(tabId, result, pkNames, edits)
   return [
     ...loaded.map((row, index) => ({ ...row, originalIndex: index })),
     ...pendingInsertsFor(tabId, edits).map((insert) => ({

@@ -8,6 +8,7 @@ import { clamp } from '../base/clamp'
 import { undoBulkEdit } from './cells/undo-bulk-edit'
 import { copySelection } from './copy-selection'
 import type { GridCommand, GridModel } from './grid-model'
+import { isMeantForGoneCell } from '../store/tables/gone-cell'
 import { positionOf, type GridCell } from './selection-range'
 
 /** `rangeEnd` is the corner of the selected block that Shift moves. */
@@ -44,6 +45,7 @@ export function handleGridKey(event: KeyboardEvent, grid: GridModel, state: Grid
     return anchor !== null && grid.run('openMenu', anchor)
   }
   if (!anchor) {
+    if (!mod && isMeantForGoneCell()) return true
     const first = columns[0]
     if (!/^(?:Arrow|Home$|End$)/.test(key) || !first || rows.length === 0) return false
     grid.select({ row: 0, col: first.originalIndex })

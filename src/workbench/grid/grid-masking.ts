@@ -3,7 +3,7 @@
 import { useLayoutEffect, useMemo } from 'react'
 import { maskValue } from '../../shared/masking/mask-value'
 import type { MaskedColumns } from '../../shared/masking/masked-columns'
-import type { ColumnMeta, Row } from '../../shared/results/query-result'
+import type { QueryResult, Row } from '../../shared/results/query-result'
 import { detectMaskedColumns, NO_MASKS } from '../store/presentation/detect-masked-columns'
 import { usePresentation } from '../store/presentation/presentation-config'
 import { isRevealed, revealKey, useReveal } from '../store/presentation/use-reveal'
@@ -19,11 +19,8 @@ export interface GridMasking {
   readonly reveal: (resultRow: number, col: number) => void
 }
 
-export function useGridMasking(
-  tabId: string,
-  columns: readonly ColumnMeta[],
-  rows: readonly Row[],
-): GridMasking {
+export function useGridMasking(tabId: string, result: QueryResult): GridMasking {
+  const { columns, rows, places = rows } = result
   const { active, style, rules } = usePresentation()
   const revealed = useReveal((reveal) => reveal.revealed)
   const masked = useMemo(
@@ -31,7 +28,7 @@ export function useGridMasking(
     [active, columns, rows, rules],
   )
   // Revealed cells are remembered by their place, where the next rows have other values.
-  useLayoutEffect(() => () => useReveal.getState().clear(tabId), [tabId, rows])
+  useLayoutEffect(() => () => useReveal.getState().clear(tabId), [tabId, places])
 
   return useMemo(() => {
     const isHidden: GridMasking['isHidden'] = (resultRow, col) =>

@@ -39,7 +39,7 @@ export const GridRow = memo(function GridRow(props: GridRowProps) {
   const { tabId, index, row, columns, texts, isChecked, anchorCol } = props
   const { rangeStart = Infinity, rangeEnd = -1, isMatch, currentMatch } = props
   const isNew = row.status === 'inserted'
-  const isDeleted = row.status === 'deleted'
+  const isDeleted = row.status === 'deleted' || row.status === 'gone'
   const isAnchor = anchorCol !== undefined
   return (
     <div
@@ -50,7 +50,7 @@ export const GridRow = memo(function GridRow(props: GridRowProps) {
       className={clsx(
         // The cells take this colour from a variable: with `inherit`, all would be styled anew whenever the row moves.
         'absolute left-0 flex h-6 w-full bg-(--ground) whitespace-pre',
-        isDeleted
+        row.status === 'deleted'
           ? '[--ground:var(--row-delete)]'
           : isNew
             ? '[--ground:var(--row-insert)]'
@@ -123,7 +123,8 @@ export function cellId(tabId: string, row: number, col: number): string {
 }
 
 function Gutter({ index, number, row, isChecked, anchorCol }: GridRowProps) {
-  const isDeleted = row.status === 'deleted'
+  const isGone = row.status === 'gone'
+  const isDeleted = row.status === 'deleted' || isGone
   const label = grouped.format(number)
   return (
     <div
@@ -148,7 +149,15 @@ function Gutter({ index, number, row, isChecked, anchorCol }: GridRowProps) {
           data-check={index}
           aria-label={`Select row ${label}`}
           aria-pressed={isChecked}
-          title={isDeleted ? 'Marked for deletion' : isChecked ? 'Deselect row' : 'Select row'}
+          title={
+            isGone
+              ? 'Deleted'
+              : isDeleted
+                ? 'Marked for deletion'
+                : isChecked
+                  ? 'Deselect row'
+                  : 'Select row'
+          }
           className={clsx(
             'block size-full text-right outline-none',
             label.length < GUTTER_LETTERS ? 'pr-2' : 'pr-0.5',

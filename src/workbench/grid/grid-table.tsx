@@ -22,6 +22,7 @@ import { EditBars } from './cells/edit-bars'
 import { ForeignKeyLinks } from './foreign-keys/foreign-key-links'
 import { Inspection } from './inspection/inspection'
 import { GridContextMenu } from './menus/grid-context-menu'
+import { isTabbing } from './is-tabbing'
 import { isWritable } from './is-writable'
 import { measureIn, measureMonospaceIn } from './measure-text'
 import { usePublishedRow, usePublishedStats } from './publish-selection'
@@ -51,7 +52,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   const drawn = useGridWindow(area, rows.length, columns)
   const selection = useGridSelection(tab, result, columns, rows.length)
   const { anchor, range, rangeEnd, select } = selection
-  const masking = useGridMasking(tab.id, result.columns, result.rows)
+  const masking = useGridMasking(tab.id, result)
   const texts = useGridTexts(tab, result, masking)
   const commands = useGridCommands()
   const writable = useSession((session) => isWritable(session, tab))
@@ -165,8 +166,10 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
         aria-activedescendant={anchor ? cellId(tab.id, anchor.row, anchor.col) : undefined}
         onKeyDown={useKey}
         onFocus={({ target, currentTarget }) => {
-          // Only the keyboard needs a first cell: a click selects its own, or none when it is on a row's number.
-          if (target === currentTarget && target.matches(':focus-visible')) focusFirstCell()
+          if (target !== currentTarget) return
+          // A dialog may have taken the focus from an open editor, and what is typed next belongs there.
+          currentTarget.querySelector('textarea')?.focus({ preventScroll: true })
+          if (isTabbing()) focusFirstCell()
         }}
         onMouseDown={(event) => {
           // The keys go on working on the grid after a row was ticked.

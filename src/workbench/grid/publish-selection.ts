@@ -4,6 +4,7 @@
 import { useEffect } from 'react'
 import { computeColumnStats } from './selection-stats'
 import { useWorkbench } from '../store/use-workbench'
+import { isThere } from './display-rows'
 import type { GridModel } from './grid-model'
 
 const STATS_DELAY_MS = 120 // a drag passes many cells
@@ -42,7 +43,7 @@ export function usePublishedStats(grid: GridModel): void {
     }
     const timer = setTimeout(() => {
       const lastRow = Math.min(range.r1, rows.length - 1)
-      const count = lastRow - range.r0 + 1
+      const count = rows.slice(range.r0, lastRow + 1).filter(isThere).length
       const selected = columns.slice(range.p0, range.p1 + 1).map(({ col, originalIndex }) => ({
         col: originalIndex,
         name: col.name,
@@ -52,7 +53,9 @@ export function usePublishedStats(grid: GridModel): void {
         tabId,
         rows: count,
         cells: count * selected.length,
-        stats: computeColumnStats(selected, range.r0, lastRow, shownTextAt),
+        stats: computeColumnStats(selected, range.r0, lastRow, (row, col) =>
+          rows[row] && isThere(rows[row]) ? shownTextAt(row, col) : undefined,
+        ),
       })
     }, STATS_DELAY_MS)
     return () => clearTimeout(timer)

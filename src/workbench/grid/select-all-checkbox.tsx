@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import { useSession } from '../store/use-session'
 import { cn } from '../ui/cn'
-import type { DisplayRow } from './display-rows'
+import { isThere, type DisplayRow } from './display-rows'
 
 /** The checkbox in the corner of the grid, which ticks all rows of the page or none. */
 export const SelectAllCheckbox = memo(function SelectAllCheckbox({
@@ -11,7 +11,7 @@ export const SelectAllCheckbox = memo(function SelectAllCheckbox({
   rows: readonly DisplayRow[]
   selected: ReadonlySet<number>
 }) {
-  const loaded = rows.filter(({ status }) => status !== 'inserted')
+  const loaded = rows.filter((row) => row.status !== 'inserted' && isThere(row))
   const checked = loaded.filter(({ originalIndex }) => selected.has(originalIndex)).length
   const areAllChecked = loaded.length > 0 && checked === loaded.length
 

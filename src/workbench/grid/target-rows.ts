@@ -1,10 +1,18 @@
 // The rows that an action on rows applies to.
 
-import type { DisplayRow } from './display-rows'
+import { isThere, type DisplayRow } from './display-rows'
 import type { GridModel } from './grid-model'
 
-/** With a menu open on a row that is not among the ticked ones, that row is meant and nothing else. */
+/** The rows that an action applies to. Those that are gone take none. */
 export function targetRows(
+  grid: Pick<GridModel, 'rows' | 'tab' | 'range' | 'anchor'>,
+  clickedRow?: number,
+): DisplayRow[] {
+  return chosenRows(grid, clickedRow).filter(isThere)
+}
+
+/** With a menu open on a row that is not among the ticked ones, that row is meant and nothing else. */
+function chosenRows(
   { rows, tab, range, anchor }: Pick<GridModel, 'rows' | 'tab' | 'range' | 'anchor'>,
   clickedRow?: number,
 ): DisplayRow[] {

@@ -10,6 +10,7 @@ import {
 } from 'react'
 import { useSession } from '../store/use-session'
 import { clamp } from '../base/clamp'
+import { isThere } from './display-rows'
 import type { GridModel } from './grid-model'
 import { HEADER_HEIGHT_PX } from '../ui/row-window'
 import { isInRange, positionOf, type GridCell } from './selection-range'
@@ -99,7 +100,8 @@ export function useGridPointer(
     onClick(event: MouseEvent) {
       const check = elementOf(event.target)?.closest<HTMLElement>('[data-check]')
       const row = check ? rows[Number(check.dataset.check)] : undefined
-      if (row) useSession.getState().toggleRowSelected(row.originalIndex)
+      if (row && isThere(row)) useSession.getState().toggleRowSelected(row.originalIndex)
+      else if (row) select(null) // "Delete row" would mean the selected one
     },
   }
 }

@@ -2,6 +2,7 @@
 
 import { useCallback, useMemo, useState } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
+import { samePlaces } from '../store/tables/same-places'
 import { useSession } from '../store/use-session'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import type { GridModel } from './grid-model'
@@ -35,7 +36,7 @@ export function useGridSelection(
 ): GridSelection {
   const [block, setBlock] = useState<Block | null>(null)
   const { start, end: rangeEnd } = useMemo(() => {
-    if (!anchor || block?.result !== result) return { start: anchor, end: null }
+    if (!anchor || !block || !samePlaces(block.result, result)) return { start: anchor, end: null }
     const [first, last] = [columns[0], columns.at(-1)]
     if (!first || !last) return { start: anchor, end: null }
     const firstCell = { row: 0, col: first.originalIndex }
@@ -59,7 +60,7 @@ export function useGridSelection(
   const select = useCallback<GridModel['select']>(
     (cell, { extend = false } = {}) => {
       if (extend && cell && anchor) {
-        const isFromFirst = block?.result === result && block.isFromFirst
+        const isFromFirst = samePlaces(block?.result, result) && block?.isFromFirst === true
         setBlock({ result, end: cell, isFromFirst })
         return
       }

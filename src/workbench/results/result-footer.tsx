@@ -214,7 +214,8 @@ function RowButtons({ tab }: { tab: WorkbenchTab }) {
   const [refusal, setRefusal] = useState<string | null>(null)
   const hasKey = useSession(({ schema }) => tablePkNames(schema, tableSchema, tableName).length > 0)
   const anchorRow = selectedCell?.row ?? Infinity // staged new rows come after the loaded ones
-  const anchored = anchorRow < (queryResult?.rows.length ?? 0) ? [anchorRow] : []
+  const { rows: loaded = [], deletedRows } = queryResult ?? {}
+  const anchored = anchorRow < loaded.length && !deletedRows?.has(anchorRow) ? [anchorRow] : []
   const rows = selectedRows.size > 0 ? [...selectedRows] : anchored
 
   function markForDeletion() {

@@ -22,7 +22,8 @@ type Fields = Pick<
 export function rowSpan(tab: Fields): RowSpan {
   const { kind, queryResult, page: asked, pageSize, totalRowCount } = tab
   const isTable = kind === 'table'
-  const onPage = queryResult?.rows.length ?? 0 // all rows, for a SQL result
+  const { rows = [], deletedRows, movedUp } = queryResult ?? {}
+  const onPage = rows.length - (deletedRows?.size ?? 0) // all rows, for a SQL result
   const counted = isTable ? totalRowCount : onPage
   const isEstimate = isTable && counted !== null && tab.totalRowCountIsEstimate
   const isExact = counted !== null && !isEstimate
@@ -33,7 +34,8 @@ export function rowSpan(tab: Fields): RowSpan {
   const first = isEmpty ? 0 : page * pageSize + 1
   const end = isTable ? first + onPage - 1 : Math.min(onPage, (page + 1) * pageSize)
   const last = Math.max(first, end)
-  const hasNext = lastPage === undefined ? onPage >= pageSize : page < lastPage
+  const isFull = rows.length >= pageSize
+  const hasNext = movedUp || (lastPage === undefined ? isFull : page < lastPage)
   const isPaged = page > 0 || hasNext
   // The planner's estimate may be lower than what is on the screen.
   const total = counted === null ? undefined : isEstimate ? Math.max(counted, last) : counted

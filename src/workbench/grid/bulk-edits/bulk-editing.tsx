@@ -7,7 +7,9 @@ import type { GridModel } from '../grid-model'
 import { mayEdit } from '../may-edit'
 import { positionOf, selectedCells, type GridCell } from '../selection-range'
 import { useGridCommand } from '../use-grid-command'
+import { useHeldRows } from '../use-held-rows'
 import { errorText } from '../../../shared/errors/error-text'
+import { samePlaces } from '../../store/tables/same-places'
 import { useSession } from '../../store/use-session'
 import { FindReplaceDialog } from './find-replace-dialog'
 import { PasteOverflowDialog } from './paste-overflow-dialog'
@@ -34,7 +36,8 @@ export function BulkEditing({ grid }: { grid: GridModel }) {
   const [asked, setAsked] = useState<(Question & { result: GridModel['result'] }) | null>(null)
   const [options, setOptions] = useState(NOTHING_TYPED)
   // A question holds only for the rows it was asked about: in other rows, its cells are others.
-  const question = asked?.result === result && writable ? asked : null
+  const question = asked && samePlaces(asked.result, result) && writable ? asked : null
+  useHeldRows(question !== null)
   const ask = (about: Question) => setAsked({ ...about, result })
 
   function close() {

@@ -15,7 +15,7 @@ export function searchedCells(
 ): SearchedCells {
   const cells: GridCell[] = []
   for (const [row, { status }] of rows.entries()) {
-    if (status === 'deleted') continue
+    if (status === 'deleted' || status === 'gone') continue
     for (const col of cols) cells.push({ row, col })
   }
   return { cells, texts: cells.map(({ row, col }) => textAt(row, col)) }

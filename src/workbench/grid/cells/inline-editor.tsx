@@ -82,10 +82,6 @@ export function InlineEditor({
         value={value ?? ''}
         onValue={onChange}
         onKeyDown={useKey}
-        onBlur={({ target }) => {
-          // When another window comes to the front, the field is still the active element, and the editor stays open.
-          if (document.activeElement !== target) onCommit(value, { refocus: false })
-        }}
         className={cn(
           'field-sizing-content h-auto max-h-48.5 min-h-6 max-w-120 min-w-full resize-none scroll-mt-7 scroll-ml-11 [scrollbar-width:none]',
           'rounded-none py-0 pr-12 pl-2 text-13/6 tabular-nums inset-ring-2 inset-ring-accent placeholder:text-null',

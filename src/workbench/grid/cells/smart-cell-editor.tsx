@@ -13,6 +13,7 @@ import type { BoolWords } from './bool-words'
 import { ByteaBody } from './bytea-body'
 import type { CellType, SmartEditorKind } from './cell-type'
 import { checkDraft, temporalType } from './check-draft'
+import { isTabbing } from '../is-tabbing'
 import { BoolBody, EnumBody, UuidBody } from './choice-bodies'
 import type { EditMove } from './inline-editor'
 import { JsonBody } from './json-body'
@@ -151,9 +152,13 @@ export function SmartCellEditor({
         // Escape in an inner field closes only that field.
         if (!innerField()) onCancel()
       }}
-      onInteractOutside={(event) => {
+      onPointerDownOutside={(event) => {
         event.preventDefault()
         leave()
+      }}
+      onFocusOutside={(event) => {
+        event.preventDefault()
+        if (isTabbing()) leave() // a dialog that takes the focus finishes nothing
       }}
     >
       <header className="flex items-start gap-2">

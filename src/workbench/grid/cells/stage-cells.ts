@@ -1,12 +1,14 @@
 // Changes cells for the grid's menus, keys and dialogs. Changes are only staged; if that fails, the reason is
 // shown below the rows.
 
+import { watchHand } from '../../base/hand-rests'
 import { editsOf } from '../../store/edits/edits-by-tab'
 import type { PendingEdit } from '../../store/edits/pending-edit'
 import { selectNewestRow } from '../../store/edits/select-newest-row'
 import { discardPendingEdits } from '../../store/edits/stage-edits'
 import { errorText } from '../../../shared/errors/error-text'
 import { activeTab } from '../../store/tabs/patch-tab'
+import { samePlaces } from '../../store/tables/same-places'
 import { useSession } from '../../store/use-session'
 import type { GridModel } from '../grid-model'
 import { selectedCells, type GridCell } from '../selection-range'
@@ -145,12 +147,13 @@ export async function duplicateRowAt({ rows, tab }: GridModel, row: number): Pro
   const source = rows[row]
   if (!source) return
   clearGridMessage({ onlyError: true })
+  const handRests = watchHand()
   try {
     const { insertRows, duplicateRow } = useSession.getState()
     // A staged row is not copied through the insert form, which takes an empty text for no value.
     if (source.insert) insertRows([source.insert.values], source.insert.copied)
     else await duplicateRow(source.originalIndex)
-    selectNewestRow()
+    if (handRests()) selectNewestRow()
   } catch (error) {
     showGridError(tab.id, errorText(error))
   }
@@ -174,7 +177,7 @@ export function refusalReader({
   return ({ row, col }) => {
     const target = rows[row]
     const column = result.columns[col]
-    if (!target || !column) return 'missing'
+    if (!target || !column || target.status === 'gone') return 'missing'
     if (target.status === 'deleted') return 'deleted'
     if (setByServer.has(column.name)) return 'set-by-server'
     const isMasked = !target.insert && masking.isHidden(target.originalIndex, col)
@@ -195,7 +198,7 @@ function tryToStage({ tab, result }: GridModel, stage: () => void): boolean {
   clearGridMessage({ onlyError: true })
   try {
     // Cells are addressed by their place in the shown rows, which may have changed during a wait.
-    if (activeTab(useSession.getState())?.queryResult !== result) {
+    if (!samePlaces(activeTab(useSession.getState())?.queryResult, result)) {
       throw new Error('other rows are shown by now — nothing was staged')
     }
     stage()

@@ -1,38 +1,47 @@
 import { useState } from 'react'
 import { exactTextAt, isLoadedInexactly } from '../cells/exact-text'
+import type { CellText } from '../cell-display'
 import { isStagedCell } from '../display-rows'
 import type { GridModel } from '../grid-model'
 import type { GridCell } from '../selection-range'
 import { useGridCommand } from '../use-grid-command'
+import { samePlaces } from '../../store/tables/same-places'
 import { useSession } from '../../store/use-session'
 import { CellDetailDialog, type CellDetail } from './cell-detail-dialog'
 import { rectOf } from './cell-popover'
 import { RowDetailSheet, type RowDetail } from './row-detail-sheet'
 
-interface Opened extends Pick<GridModel, 'anchor' | 'rows' | 'masking'> {
+interface Opened extends Pick<GridModel, 'anchor' | 'result' | 'rows' | 'masking'> {
   readonly cell: GridCell
   readonly detail: CellDetail
+  readonly shownText: CellText // of the grid, which may lack what `detail` has read
 }
 
 /** Shows the selected cell or row in full. */
 export function Inspection({ grid }: { grid: GridModel }) {
-  const { anchor, rows, masking, refocus } = grid
+  const { anchor, result, rows, masking, refocus } = grid
   const [opened, setOpened] = useState<Opened | null>(null)
   const [row, setRow] = useState<RowDetail | null>(null)
-  // The value closes when another cell is selected, and when the rows or what is masked have changed.
+  // The value closes when another cell is selected, and when other rows are shown or this one has another value.
   if (opened && (opened.anchor !== anchor || opened.rows !== rows || opened.masking !== masking)) {
-    setOpened(null)
+    const { row, col } = opened.cell
+    const isSame = anchor === opened.anchor && samePlaces(opened.result, result)
+    const text = grid.shownTextAt(row, col)
+    setOpened(isSame && text === opened.shownText ? { ...opened, result, rows, masking } : null)
   }
 
   useGridCommand(grid, 'viewValue', (cell) => {
     if (!rows[cell.row]) return false
     const isShown = opened?.cell.row === cell.row && opened.cell.col === cell.col
-    const shown = { anchor, rows, masking, cell, detail: cellDetail(grid, cell) }
+    const shownText = grid.shownTextAt(cell.row, cell.col)
+    const shown = { anchor, result, rows, masking, cell, shownText, detail: cellDetail(grid, cell) }
     setOpened(isShown ? null : shown)
     if (!isShown && isReadExactly(grid, cell)) {
       void exactTextAt(grid, cell).then(
         (text) =>
-          setOpened((now) => (now === shown ? { ...now, detail: { ...now.detail, text } } : now)),
+          setOpened((now) =>
+            now?.cell === shown.cell ? { ...now, detail: { ...now.detail, text } } : now,
+          ),
         () => {}, // the loaded text stays
       )
     }

@@ -1,7 +1,9 @@
 import { useState } from 'react'
 import type { GridModel } from '../grid-model'
 import type { GridCell } from '../selection-range'
+import { samePlaces } from '../../store/tables/same-places'
 import { useGridCommand } from '../use-grid-command'
+import { useHeldRows } from '../use-held-rows'
 import { rectOf } from '../inspection/cell-popover'
 import { ContextMenu } from '../../ui/context-menu'
 import { CopyEntries, EditEntries, MaskEntries, RowEntries, ViewEntries } from './cell-entries'
@@ -17,9 +19,11 @@ interface OpenMenu {
 export function GridContextMenu({ grid }: { grid: GridModel }) {
   const { rows, columns, result } = grid
   const [menu, setMenu] = useState<OpenMenu | null>(null)
-  const isOpen = menu !== null && menu.result === result
+  const isOpen = menu !== null && samePlaces(menu.result, result)
+  useHeldRows(isOpen)
 
   useGridCommand(grid, 'openMenu', (cell, { at }) => {
+    if (rows[cell.row]?.status === 'gone') return false
     const { left, top, height } = rectOf(grid, cell)
     setMenu({ at: at ?? { x: left, y: top + height }, cell, result })
     return true

@@ -23,7 +23,7 @@ export async function copyResult(
   const { settings, activeConfig } = useSession.getState()
   // Masked first: a few rows alone may not show what kind of column they come from.
   const masked = maskResultForClipboard(result)
-  const text = formatResult(chosenRows ? pickRows(masked, chosenRows) : masked, format, {
+  const text = formatResult(pickRows(masked, chosenRows), format, {
     targetTable,
     insertRules,
     csv: settings.csvExport,

@@ -6,13 +6,14 @@ import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
 import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
 import { fullExportOf } from './full-export'
+import { pickRows } from './pick-rows'
 import { useExportJob } from './use-export-job'
 
 const OFFERED_MS = 20_000
 
 export async function exportLoadedResult(tab: WorkbenchTab, format: ExportFormat): Promise<void> {
-  const { queryResult: result } = tab
-  if (!result) return
+  if (!tab.queryResult) return
+  const result = pickRows(tab.queryResult)
   const { start } = useExportJob.getState()
   const file = { format, defaultPath: exportName(tab.title), columns: result.columns }
   const session = useSession.getState()

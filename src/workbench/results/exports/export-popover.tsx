@@ -77,13 +77,13 @@ function ExportChoices({ tab, result, close }: ToolProps & { close: () => void }
   const rules = insertRules(schema, tableSchema ?? '', tableName ?? '')
   const scopes = [
     ...(hasSelection ? [scopeOption('selected', 'Selected', selectedRows.size)] : []),
-    scopeOption('all', offeredFull ? 'Loaded' : 'All rows', result.rows.length),
+    scopeOption('all', offeredFull ? 'Loaded' : 'All rows', pickRows(result).rows.length),
     ...(offeredFull ? [scopeOption('full', offeredFull.label)] : []),
   ]
 
   function save(format: ExportFormat) {
     const name = exportName(tab.title)
-    const source = full ?? { rows: (chosenRows ? pickRows(result, chosenRows) : result).rows }
+    const source = full ?? { rows: pickRows(result, chosenRows).rows }
     const request = {
       format,
       defaultPath: chosenRows ? `${name}-selected` : name,

@@ -62,7 +62,10 @@ export function useDetailsRow(
         if (isNew) return row[col] as CellText
         return staged.has(name) ? staged.get(name) : cellToText(row[col])
       }),
-      stored: rowKey && loaded && result ? { result, index, row: loaded } : undefined,
+      stored:
+        rowKey && loaded && result && !result.deletedRows?.has(index)
+          ? { result, index, row: loaded }
+          : undefined,
     }
   }, [inspected, tabId, isTable, result, schema, tableSchema, tableName, edits])
 }

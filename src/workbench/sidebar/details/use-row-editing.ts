@@ -8,6 +8,7 @@ import { useCellTypes } from '../../grid/cells/use-cell-types'
 import type { CellText } from '../../grid/cell-display'
 import { isWritable } from '../../grid/is-writable'
 import { activeTab } from '../../store/tabs/patch-tab'
+import { samePlaces } from '../../store/tables/same-places'
 import { useSession } from '../../store/use-session'
 import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
 import type { DetailsRow } from './details-row'
@@ -44,7 +45,7 @@ export function useRowEditing(
     stage(col, value) {
       const session = useSession.getState()
       // In other rows, the same index would be another row.
-      if (activeTab(session)?.queryResult !== stored.result) {
+      if (!samePlaces(activeTab(session)?.queryResult, stored.result)) {
         throw new Error('the rows have changed meanwhile — edit the value again')
       }
       session.updateCell(stored.index, col, value)

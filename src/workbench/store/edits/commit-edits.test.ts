@@ -254,6 +254,9 @@ test('the selected cell stays selected after a commit, and no other row takes it
   expect(tab().selectedCell).toEqual(cell)
   store().deleteRow(0)
   await commit()
+  expect(tab().selectedCell).toEqual(cell) // the deleted row is still shown
+  store().refreshTable()
+  await loaded()
   expect(tab().selectedCell).toEqual({ ...cell, row: 0 })
   await server.elsewhere('DELETE FROM t WHERE id = 2')
   store().refreshTable()

@@ -18,13 +18,14 @@ import { sendForTab, wasCancelled } from '../query/primary-requests'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
 import type { Session, SessionGet, SessionSet } from '../session'
 import { resultPatch } from '../query/tab-results'
+import { watchHand } from '../../base/hand-rests'
 import { ipc } from '../../base/ipc'
 import { ownValue } from '../tables/own-value'
 import { findTable, tablePkNames } from '../tables/table-key'
 import { buildEditBatch, type EditBatch } from './build-edit-batch'
 import type { StatementConflict } from './edit-conflicts'
 import { editsOf, withTabEdits } from './edits-by-tab'
-import { overlayRows, pendingInsertsFor, type OverlayRow } from './overlay-rows'
+import { overlayRows, pendingInsertsFor } from './overlay-rows'
 import { findGone } from './find-gone'
 import { findMissingMembers } from './missing-members'
 import {
@@ -68,6 +69,7 @@ export async function commitPendingEdits(
     confirmed = false,
   }: { readonly tabId?: string; readonly confirmed?: boolean } = {},
 ): Promise<void> {
+  const handRests = watchHand()
   // Right after a connect the columns may still be on their way, and a renamed table may be back. Without them no key
   // and no type is known.
   const [first] = editsOf(get().pendingEditsByTab, tabId)
@@ -108,8 +110,8 @@ export async function commitPendingEdits(
     const repeated = await findRepeatedTimes(get, edits)
     if (repeated) throw tellFailure(set, tabId, repeated.message, repeated.editIds)
     const conflicts = await findSavedInserts(get, edits, batch)
-    if (conflicts.length === 0) return await send(set, get, tabId, edits, build)
-    await reviewConflicts(set, get, tabId, batch, conflicts)
+    if (conflicts.length === 0) return await send(set, get, tabId, edits, build, handRests)
+    await reviewConflicts(set, get, tabId, batch, conflicts, { handRests })
   } finally {
     isCommitting = false
   }
@@ -123,6 +125,7 @@ async function send(
   tabId: string,
   edits: Edits,
   build: BuildBatch,
+  handRests: () => boolean,
 ): Promise<void> {
   const { activeConfig, connectionGen, txnState } = get()
   const editIds = edits.map(({ id }) => id)
@@ -155,7 +158,7 @@ async function send(
           get,
           (tab) => tab.id !== tabId && saved.some((edit) => isTableOf(tab, edit)),
         )
-        void runTableDataQuery(set, get, tabId)
+        void runTableDataQuery(set, get, tabId, { rows: 'same' })
         if (saved.some(({ kind }) => kind !== 'update')) {
           void runTableCountQuery(set, get, tabId)
         }
@@ -176,7 +179,7 @@ async function send(
       if (unclear.length === 0) {
         settle((present) => afterFailure(present, left))
         const othersSaved = left.length < edits.length
-        await reviewConflicts(set, get, tabId, batch, conflicts, { othersSaved })
+        await reviewConflicts(set, get, tabId, batch, conflicts, { handRests, othersSaved })
         return
       }
       for (const { index } of unclear) for (const id of idsOf[index] ?? []) watched.add(id)
@@ -307,14 +310,13 @@ function showSaved(
   edits: readonly PendingEdit[],
   stored: StoredRows,
 ): void {
-  const { tabs, schema, connectionGen } = get()
+  const { tabs, schema, connectionGen, pendingEditsByTab } = get()
   const tab = tabs.find(({ id }) => id === tabId)
   if (tab?.kind !== 'table' || !tab.queryResult) return
-  const { columns, rows } = tab.queryResult
+  const { columns, rows: before, deletedRows = [] } = tab.queryResult
   const saved = new Map([[tabId, edits]])
   const pkNames = tablePkNames(schema, tab.tableSchema ?? '', tab.tableName ?? '')
-  const overlaid = overlayRows(tabId, columns, rows, pkNames, saved)
-  const isDeleted = ({ status }: OverlayRow) => status === 'deleted'
+  const overlaid = overlayRows(tabId, tab.queryResult, pkNames, saved)
   // Other columns may be shown by now.
   const places = columns.map(({ name }) =>
     stored.columns.findIndex((column) => column.name === name),
@@ -326,22 +328,27 @@ function showSaved(
     noteRead([now], connectionGen)
     return now
   }
-  const kept = overlaid
-    .filter((row) => !isDeleted(row))
-    .map(({ row, editIdByCol }) => asStored([...editIdByCol.values()][0], row))
+  const loaded = overlaid.map(({ row, editIdByCol }) => asStored([...editIdByCol.values()][0], row))
   const inserted = pendingInsertsFor(tabId, saved).map(({ id, values }) =>
     asStored(
       id,
       columns.map(({ name }) => ownValue(values, name) ?? null),
     ),
   )
-  const shown = { ...tab.queryResult, rows: [...kept, ...inserted] }
-  // The selection stays with its row, so that the next key does not change another one.
-  const { selectedCell: cell } = tab
-  const row = cell ? cell.row - overlaid.slice(0, cell.row).filter(isDeleted).length : -1
+  const gone = overlaid.flatMap(({ status }, index) => (status === 'deleted' ? [index] : []))
+  const shown = {
+    ...tab.queryResult,
+    rows: [...loaded, ...inserted],
+    deletedRows: new Set([...deletedRows, ...gone]),
+  }
+  // Each row stays where it is, and with it all that the user has selected. Only where new rows are saved one by one,
+  // some may overtake others that failed.
+  const staged = pendingInsertsFor(tabId, pendingEditsByTab)
+  const isInOrder = pendingInsertsFor(tabId, saved).every(({ id }, at) => staged[at]?.id === id)
+  const isAmongThese = (tab.selectedCell?.row ?? 0) >= before.length
   patchTabById(set, tabId, {
-    ...resultPatch([shown], 0),
-    selectedCell: cell && shown.rows[row] ? { ...cell, row } : null,
-    selectedRows: new Set(),
+    ...resultPatch([isInOrder ? shown : { ...shown, places: {} }], 0),
+    selectedCell: isInOrder || !isAmongThese ? tab.selectedCell : null,
+    selectedRows: new Set([...tab.selectedRows].filter((index) => !gone.includes(index))),
   })
 }

@@ -20,6 +20,7 @@ export interface EditTarget {
   readonly table: string
   readonly columns: readonly ColumnMeta[]
   readonly rows: readonly Row[]
+  readonly deletedRows: ReadonlySet<number> // which are still shown
   readonly pkNames: readonly string[]
   readonly mayLackKey: boolean // SQLite lets NULL into some keys
   readonly hasColumnsLoaded: boolean // until then the key is not known
@@ -48,6 +49,7 @@ export function requireTableTarget(get: SessionGet): EditTarget | undefined {
     table,
     columns: queryResult.columns,
     rows: queryResult.rows,
+    deletedRows: queryResult.deletedRows ?? new Set(),
     pkNames,
     mayLackKey: tableColumns(info, schema, table).some(
       ({ name, isNullable }) => isNullable && pkNames.includes(name),
@@ -78,7 +80,7 @@ export function dateReader(get: SessionGet): EditTarget['asStored'] {
 }
 
 export function requirePk(
-  { pkNames, mayLackKey, columns, rows, hasColumnsLoaded }: EditTarget,
+  { pkNames, mayLackKey, columns, rows, deletedRows, hasColumnsLoaded }: EditTarget,
   row: Row,
   verb: 'edit' | 'delete',
 ): KeyValues {
@@ -95,7 +97,7 @@ export function requirePk(
   if (!pkValues) {
     throw new Error(`primary-key column is not in the result — cannot ${verb} rows safely`)
   }
-  if (sharedKeys(columns, rows, pkNames).has(rowKeyOf(pkValues))) {
+  if (sharedKeys(columns, rows, deletedRows, pkNames).has(rowKeyOf(pkValues))) {
     throw new Error(`another row has the same key — cannot ${verb} this row safely`)
   }
   return pkValues
@@ -110,13 +112,15 @@ const sharedKeysOf = new WeakMap<readonly Row[], ReadonlySet<string>>()
 function sharedKeys(
   columns: readonly ColumnMeta[],
   rows: readonly Row[],
+  deletedRows: ReadonlySet<number>,
   pkNames: readonly string[],
 ): ReadonlySet<string> {
   const known = sharedKeysOf.get(rows)
   if (known) return known
   const seen = new Set<string>()
   const shared = new Set<string>()
-  for (const row of rows) {
+  for (const [index, row] of rows.entries()) {
+    if (deletedRows.has(index)) continue
     const key = rowKeyOf(pkValuesFromRow(columns, row, pkNames) ?? {})
     if (seen.has(key)) shared.add(key)
     seen.add(key)

@@ -1,14 +1,14 @@
 // The loaded rows of a table as the grid draws them: with the staged values in place, and with a mark on rows
-// that are to be deleted. Staged new rows come after them.
+// that are to be deleted, or have been. Staged new rows come after them.
 
-import type { ColumnMeta, Row } from '../../../shared/results/query-result'
+import type { QueryResult, Row } from '../../../shared/results/query-result'
 import { editsOf } from './edits-by-tab'
 import { isNewRow, type ExistingRowEdit, type NewRow, type PendingEdits } from './pending-edit'
 import { pkValuesFromRow, rowKeyOf } from './row-key-of'
 
 export interface OverlayRow {
   readonly row: Row
-  readonly status: 'clean' | 'edited' | 'deleted'
+  readonly status: 'clean' | 'edited' | 'deleted' | 'gone' // deleted: staged; gone: saved
   readonly editedCols: ReadonlySet<number>
   readonly editIdByCol: ReadonlyMap<number, string>
   readonly rowKey: string | null // null without a complete key, and while nothing is staged
@@ -16,8 +16,7 @@ export interface OverlayRow {
 
 export function overlayRows(
   tabId: string,
-  columns: readonly ColumnMeta[],
-  rows: readonly Row[],
+  { columns, rows, deletedRows }: Pick<QueryResult, 'columns' | 'rows' | 'deletedRows'>,
   pkNames: readonly string[],
   edits: PendingEdits,
 ): OverlayRow[] {
@@ -28,9 +27,10 @@ export function overlayRows(
     if (ofRow) ofRow.push(edit)
     else byRow.set(edit.rowKey, [edit])
   }
-  if (byRow.size === 0) return rows.map((row) => cleanRow(row, null))
   const indexOf = new Map(columns.map(({ name }, index) => [name, index]))
-  return rows.map((row) => {
+  return rows.map((row, index) => {
+    if (deletedRows?.has(index)) return { ...cleanRow(row, null), status: 'gone' }
+    if (byRow.size === 0) return cleanRow(row, null)
     const key = pkValuesFromRow(columns, row, pkNames)
     const rowKey = key ? rowKeyOf(key) : null
     const staged = rowKey === null ? undefined : byRow.get(rowKey)

@@ -3,6 +3,7 @@
 // same kind. KETREL_WALKS=200 tries more; the name of a failed test has its seed.
 
 import { expect, test, vi } from 'vitest'
+import { numbersFrom } from '../../../../tests/support/numbers-from'
 import { openTable, type TableEngine } from '../../../../tests/support/table-server'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { cellToText } from '../tables/cell-to-text'
@@ -488,15 +489,4 @@ function updateSql(
   }
   const changes = Object.entries(set).map(([name, value]) => `${name} = ${written(name, value)}`)
   return `UPDATE ${table} SET ${changes.join(', ')} WHERE ${keyName} = '${key}'`
-}
-
-/** The same for the same seed. */
-function numbersFrom(seed: number): () => number {
-  let state = seed * 2_654_435_761
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4_294_967_296
-  }
 }

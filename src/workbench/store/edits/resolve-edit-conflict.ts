@@ -25,7 +25,7 @@ export function resolveEditConflict(
     pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, resolved),
     ...(left.length > 0 ? openReview(tabId, left, review.othersSaved) : closedReview),
   })
-  void reloadTableTab(set, get, tabId) // does nothing for other tabs
+  void reloadTableTab(set, get, tabId, { rows: 'same' }) // does nothing for other tabs
 }
 
 export const closedReview = {

@@ -1,5 +1,6 @@
-// Opens the review of the rows that a commit could not save, with what the server has in them now. The grid shows
-// the same, or whoever edits such a row again would be told of the same change once more.
+// Prepares the review of the rows that a commit could not save, with what the server has in them now. The grid shows
+// the same, or whoever edits such a row again would be told of the same change once more. The dialog opens only if
+// the user has done nothing since the commit: it would take the keys. The bar below the rows opens it later.
 
 import { resultPatch } from '../query/tab-results'
 import type { SessionGet, SessionSet } from '../session'
@@ -23,7 +24,7 @@ export async function reviewConflicts(
   tabId: string,
   batch: EditBatch,
   conflicts: readonly StatementConflict[],
-  { othersSaved = false } = {},
+  { handRests, othersSaved = false }: { handRests: () => boolean; othersSaved?: boolean },
 ): Promise<void> {
   const stagedEdits = () => editsOf(get().pendingEditsByTab, tabId)
   const byId = new Map(stagedEdits().map((edit) => [edit.id, edit]))
@@ -43,8 +44,10 @@ export async function reviewConflicts(
   }
   const items = buildConflicts({ edits: stagedEdits(), batch, conflicts, lookups })
   showCurrentRows(set, get, tabId, items)
-  if (items.length > 0) set(openReview(tabId, items, othersSaved))
-  void reloadTableTab(set, get, tabId) // rows that are gone, and others that have changed
+  if (items.length > 0) {
+    set({ ...openReview(tabId, items, othersSaved), editConflictsOpen: handRests() })
+  }
+  void reloadTableTab(set, get, tabId, { rows: 'same' }) // others may have changed too
 }
 
 function showCurrentRows(
@@ -62,15 +65,20 @@ function showCurrentRows(
         : [],
     ),
   )
+  const gone = new Set(
+    items.flatMap((item) => (item.kind === 'gone' ? rowKeyOf(item.pkValues) : [])),
+  )
   const { columns, rows } = tab.queryResult
+  const deletedRows = new Set(tab.queryResult.deletedRows)
   const pkNames = tablePkNames(get().schema, tab.tableSchema ?? '', tab.tableName ?? '')
-  const shown = rows.map((row) => {
+  const shown = rows.map((row, index) => {
     const key = pkValuesFromRow(columns, row, pkNames)
+    if (key && gone.has(rowKeyOf(key))) deletedRows.add(index)
     const now = key && current.get(rowKeyOf(key))
     if (!now) return row
     const cells = columns.map(({ name }, index) => (now.has(name) ? now.get(name) : row[index]))
     noteRead([cells], get().connectionGen)
     return cells
   })
-  patchTabById(set, tabId, resultPatch([{ ...tab.queryResult, rows: shown }], 0))
+  patchTabById(set, tabId, resultPatch([{ ...tab.queryResult, rows: shown, deletedRows }], 0))
 }

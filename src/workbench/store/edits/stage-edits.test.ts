@@ -23,8 +23,7 @@ async function openOn(engine: TableEngine, ...create: string[]) {
     edit: (rowIndex: number, name: string, value: string | null) =>
       store().updateCell(rowIndex, column(name), value),
     drawn() {
-      const { columns, rows } = tab().queryResult!
-      return overlayRows(tab().id, columns, rows, ['id'], store().pendingEditsByTab)
+      return overlayRows(tab().id, tab().queryResult!, ['id'], store().pendingEditsByTab)
     },
   }
 }

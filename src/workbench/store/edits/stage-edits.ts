@@ -80,7 +80,7 @@ export function queueRowDeletes(
   const { tabId, schema, table, columns } = target
   const rows = rowIndexes.flatMap((rowIndex) => {
     const row = target.rows[rowIndex]
-    if (!row) return []
+    if (!row || target.deletedRows.has(rowIndex)) return []
     const pkValues = requirePk(target, row, 'delete')
     const rowKey = rowKeyOf(pkValues)
     return [{ row, pkValues, rowKey, place: deletePlace(rowKey) }]
@@ -225,7 +225,7 @@ function applyCellEdit(
   const { tabId, schema, table } = target
   const column = target.columns[columnIndex]
   const row = target.rows[rowIndex]
-  if (!column || !row) return 'missing'
+  if (!column || !row || target.deletedRows.has(rowIndex)) return 'missing'
   if (target.setByServer.has(column.name)) return 'set-by-server'
   const value = target.asStored(column.name, typed)
   const pkValues = requirePk(target, row, 'edit')

@@ -4,14 +4,17 @@
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { QueryResult } from '../../../shared/results/query-result'
+import { whenNothingIsTyped } from '../edits/open-editor'
 import { noteRead } from '../edits/reading'
-import { pkValuesFromRow, rowKeyOf } from '../edits/row-key-of'
 import { ipc } from '../../base/ipc'
 import { binaryColumns } from './binary-columns'
 import { filterExceptions } from './filter-exceptions'
 import { buildRlsCountSql } from './postgres-table-sql'
 import { rowOrder } from './row-order'
 import { fittingPage } from './fitting-page'
+import { followedSelection } from './followed-selection'
+import { noteGoneCell } from './gone-cell'
+import { rowsInPlace } from './rows-in-place'
 import { findTable, gridColumns, operatorSchemas, tablePkNames } from './table-key'
 import { buildCountSql, buildDataSql, type BuiltSql } from './table-page-sql'
 import { hasCode } from '../../../shared/errors/error-code'
@@ -24,7 +27,7 @@ import { sendForTab } from '../query/primary-requests'
 import { CANCELLED_NOTE, IDLE_LIFECYCLE, reduceLifecycle } from '../query/query-lifecycle'
 import type { Session, SessionGet, SessionSet } from '../session'
 import { saveColumnState, widthsFor } from './table-column-state'
-import { claimTableRequest } from './table-requests'
+import { claimTableRequest, wantedRows } from './table-requests'
 import { resultPatch } from '../query/tab-results'
 import type { WorkbenchTab } from '../tabs/workbench-tab'
 
@@ -42,13 +45,22 @@ export function loadTableTab(set: SessionSet, get: SessionGet, tabId: string): v
   if (engineCaps(get().activeConfig?.engine).pgExtras) void runRlsCount(set, get, tabId)
 }
 
+interface HowToRead {
+  /**
+   * The rows that the user has asked for. Nobody asks for "the same" after a save, so each shown row stays in its place
+   * and only gets its new values. "next" turns the page, unless rows have moved up into this one and were not seen.
+   */
+  readonly rows?: 'anew' | 'next' | 'same'
+}
+
 /** Reads the rows before the count, which may show that the page is past the end by now. */
 export async function reloadTableTab(
   set: SessionSet,
   get: SessionGet,
   tabId: string,
+  how: HowToRead = {},
 ): Promise<void> {
-  await runTableDataQuery(set, get, tabId)
+  await runTableDataQuery(set, get, tabId, how)
   void runTableCountQuery(set, get, tabId)
 }
 
@@ -56,9 +68,11 @@ export async function runTableDataQuery(
   set: SessionSet,
   get: SessionGet,
   tabId: string,
+  { rows = 'anew' }: HowToRead = {},
 ): Promise<void> {
   const asked = findTableTab(get, tabId)
   if (!asked) return
+  if (rows !== 'same') wantedRows.set(tabId, rows)
   const isNewest = claimTableRequest(get, 'page', tabId)
   const start = (sql: string) =>
     patchTabById(set, tabId, {
@@ -84,19 +98,33 @@ export async function runTableDataQuery(
     const answer = await sendForTab(get, tabId, () =>
       ipc.query.run(sql, params, { internal: true }),
     )
+    const isInFront = get().activeTabId === tabId
+    if (wantedRows.has(tabId) && isInFront) await new Promise<void>(whenNothingIsTyped)
     if (!isNewest()) return
-    const { result, page, pageSize } = fittingPage(shown, answer)
-    noteRead(result.rows, get().connectionGen)
+    noteRead(answer.rows, get().connectionGen)
     const tab = findTableTab(get, tabId) ?? asked
     const pkNames = tablePkNames(get().schema, tab.tableSchema, tab.tableName)
+    const wanted = wantedRows.get(tabId)
+    const inPlace = wanted === 'anew' ? undefined : rowsInPlace(tab.queryResult, answer, pkNames)
+    if (wanted === 'next' && !inPlace?.movedUp) {
+      patchTabById(set, tabId, { page: tab.page + 1 })
+      return await runTableDataQuery(set, get, tabId)
+    }
+    wantedRows.delete(tabId)
+    const same = wanted === undefined ? inPlace : undefined
+    const { result, page, pageSize } = same
+      ? { ...tab, result: same }
+      : fittingPage(shown, { ...answer, places: {} })
+    const selection = same ? tab : followedSelection(tab, result, pkNames)
+    if (tab.selectedCell && !selection.selectedCell) noteGoneCell()
     patchTabById(set, tabId, {
       page,
       pageSize,
       ...resultPatch([result], 0),
       columnWidths: widthsFor(get(), tab, result.columns),
       queryRunState: 'idle',
-      selectedCell: selectedAgain(tab, result, pkNames),
-      selectedRows: new Set(),
+      selectedCell: selection.selectedCell,
+      selectedRows: selection.selectedRows,
       queryNotices: [],
       acceptedView: view,
       isViewRefused: false,
@@ -120,20 +148,16 @@ export async function runTableDataQuery(
   }
 }
 
-/** The selected cell after a reload, as long as its row is still there. */
-function selectedAgain(
-  { selectedCell, queryResult }: TableTab,
-  { columns, rows }: QueryResult,
-  pkNames: readonly string[],
-): TableTab['selectedCell'] {
-  const { row = -1, col = -1 } = selectedCell ?? {}
-  const before = queryResult?.rows[row]
-  const now = rows[row]
-  if (!before || !now || queryResult?.columns[col]?.name !== columns[col]?.name) return null
-  const keyBefore = pkValuesFromRow(queryResult.columns, before, pkNames)
-  const keyNow = pkValuesFromRow(columns, now, pkNames)
-  const isSame = keyBefore && keyNow && rowKeyOf(keyBefore) === rowKeyOf(keyNow)
-  return isSame ? selectedCell : null
+/**
+ * Whether the page may end with rows that nobody has seen. Pages count by offset, so when saved rows have left the
+ * filter, those of the next page have moved up.
+ */
+export function mayHaveMovedUp(
+  { pendingEditsBusy }: Session,
+  { id, queryResult, queryRunState }: WorkbenchTab,
+): boolean {
+  const isReadAfterSave = queryRunState === 'running' && !wantedRows.has(id)
+  return queryResult?.movedUp === true || pendingEditsBusy || isReadAfterSave
 }
 
 export async function runTableCountQuery(
@@ -160,9 +184,10 @@ export async function runTableCountQuery(
       countLoading: false,
     })
     if (total === null || count.isEstimate) return
-    const { page, pageSize } = findTableTab(get, tabId) ?? tab
+    const { page, pageSize, queryResult } = findTableTab(get, tabId) ?? tab
     const lastPage = pageSize > 0 ? Math.max(0, Math.ceil(total / pageSize) - 1) : 0
-    if (page > lastPage) {
+    // A page that shows rows stays, since the user may be at work in them.
+    if (page > lastPage && !queryResult?.rows.length) {
       patchTabById(set, tabId, { page: lastPage })
       void runTableDataQuery(set, get, tabId)
     }

@@ -47,7 +47,9 @@ async function connected(total = 1_000) {
     'conn.introspect': () => schema,
     'query.run': (sql: string) => {
       const named = [...sql.split(' FROM ')[0]!.matchAll(/"(\w+)"/g)].map(([, name]) => name!)
-      return result(named.length > 0 ? named : ['id', 'x', 'y'], [1])
+      const offset = Number(/OFFSET (\d+)/.exec(sql)?.[1] ?? 0)
+      const page = result(named.length > 0 ? named : ['id', 'x', 'y'], [1])
+      return offset < counts.total ? page : { ...page, rows: [], rowCount: 0 }
     },
     'query.sideband': (sql: string) => result(['n'], [/policies/.test(sql) ? 2 : counts.total]),
   })

@@ -24,7 +24,7 @@ import { filterForValue } from './filter-draft'
 import { insertValues } from './insert-values'
 import { findTable, tableColumns } from './table-key'
 import { isPreviewTab } from '../tabs/is-preview-tab'
-import { loadTableTab, reloadTableTab, runTableDataQuery } from './load-table-tab'
+import { loadTableTab, mayHaveMovedUp, reloadTableTab, runTableDataQuery } from './load-table-tab'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
 import { followTransactions } from './outdated-tables'
 import type { SliceOf } from '../session'
@@ -209,7 +209,12 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
     },
 
     setPage(page) {
-      const tab = patchActive({ page: Math.max(0, page), ...NO_SELECTION })
+      const tab = patchActive(NO_SELECTION)
+      if (tab?.kind === 'table' && page === tab.page + 1 && mayHaveMovedUp(get(), tab)) {
+        void reloadTableTab(set, get, tab.id, { rows: 'next' })
+        return
+      }
+      patchActive({ page: Math.max(0, page) })
       if (tab?.kind === 'table') void runTableDataQuery(set, get, tab.id)
     },
 

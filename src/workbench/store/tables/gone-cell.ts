@@ -1,16 +1,14 @@
-// Was a key meant for a cell whose row has just gone? Whoever is in the middle of typing goes on for a while, and
-// the next arrow must not select another row for it.
+// Was an arrow meant for a cell whose row has just gone? Whoever was in the middle of something goes on for a moment, and
+// that must not select another row.
 
-const STILL_TYPING_MS = 1000 // from the row's end, and from each key to the next
+const STILL_MEANT_MS = 1000
 
 let isMeantUntil = -Infinity
 
 export function noteGoneCell(): void {
-  isMeantUntil = performance.now() + STILL_TYPING_MS
+  isMeantUntil = performance.now() + STILL_MEANT_MS
 }
 
 export function isMeantForGoneCell(): boolean {
-  if (performance.now() > isMeantUntil) return false
-  noteGoneCell()
-  return true
+  return performance.now() < isMeantUntil
 }

@@ -6,6 +6,7 @@ import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { QueryResult } from '../../../shared/results/query-result'
 import { whenNothingIsTyped } from '../edits/open-editor'
 import { noteRead } from '../edits/reading'
+import { watchHand } from '../../base/hand-rests'
 import { ipc } from '../../base/ipc'
 import { binaryColumns } from './binary-columns'
 import { filterExceptions } from './filter-exceptions'
@@ -74,6 +75,7 @@ export async function runTableDataQuery(
   if (!asked) return
   if (rows !== 'same') wantedRows.set(tabId, rows)
   const isNewest = claimTableRequest(get, 'page', tabId)
+  const handRests = watchHand()
   const start = (sql: string) =>
     patchTabById(set, tabId, {
       queryRunState: 'running',
@@ -116,7 +118,7 @@ export async function runTableDataQuery(
       ? { ...tab, result: same }
       : fittingPage(shown, { ...answer, places: {} })
     const selection = same ? tab : followedSelection(tab, result, pkNames)
-    if (tab.selectedCell && !selection.selectedCell) noteGoneCell()
+    if (tab.selectedCell && !selection.selectedCell && !handRests()) noteGoneCell()
     patchTabById(set, tabId, {
       page,
       pageSize,

@@ -11,10 +11,12 @@ export async function startCommitRelay(server: { host: string; port: number }) {
     for (const socket of [near, far]) socket.on('error', () => {})
     far.pipe(near)
     near.on('close', () => far.end())
+    let isAside = false // PostgreSQL's side reads end with a COMMIT, too
     near.on('data', (chunk) => {
       const text = chunk.toString('latin1')
+      isAside ||= text.includes('ketrel-aux')
       if (awaited && text.includes(awaited)) awaited = undefined
-      if (lost && !awaited && /\bCOMMIT\b|autocommit = 1/.test(text)) {
+      if (lost && !awaited && !isAside && /\bCOMMIT\b|autocommit = 1/.test(text)) {
         if (lost === 'commit') near.destroy()
         else {
           far.unpipe(near)

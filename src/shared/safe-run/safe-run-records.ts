@@ -77,6 +77,7 @@ export const SafeRunReport = z.object({
   ...SafeRunBodyFields.shape,
   runId: z.string(),
   nested: z.boolean(), // a savepoint inside the user's own transaction
+  pid: z.int().optional(), // the server's process, for which others may wait
   expiresAt: z.number(),
   timeoutSec: z.int(),
   txnState: TxnState,

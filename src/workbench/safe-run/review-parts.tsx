@@ -13,6 +13,7 @@ import { takeIdleFocus } from '../ui/focus-work'
 import { shortcut } from '../ui/shortcut'
 import { formatCountdown, rolledBackText } from './review-words'
 import { safeRunPending, type SafeRunState } from '../store/safe-run/safe-run-state'
+import { useWaitingSessions } from './waiting-sessions'
 
 const TICK_MS = 500
 const SOON_MS = 30_000
@@ -24,12 +25,11 @@ export interface ReviewHeadProps {
   figure: ReactNode
   children?: ReactNode // below the figure
   facts?: ReactNode
-  heldIn: string // says where the changes are held; not shown in the user's own transaction
   alerts: readonly string[]
 }
 
 export function ReviewHead(props: ReviewHeadProps) {
-  const { run, report, caption, figure, children, facts, heldIn, alerts } = props
+  const { run, report, caption, figure, children, facts, alerts } = props
   return (
     <header className="relative flex shrink-0 flex-col gap-2 border-b border-line bg-surface px-4 pt-3 pb-3.5">
       {/* Flashes each time another statement is refused because of this review. */}
@@ -59,7 +59,7 @@ export function ReviewHead(props: ReviewHeadProps) {
             <p className="text-12 text-fg-2">
               {report.nested
                 ? 'Inside your open transaction (a savepoint). Commit keeps it in that transaction; it is saved to the database when you commit the transaction.'
-                : heldIn}
+                : 'Nothing is saved yet. Until you decide, the changed rows are locked for everybody, and your other statements wait.'}
             </p>
           )}
         </div>
@@ -192,11 +192,14 @@ export function Outcome({ run, committed }: { run: SafeRunState; committed: stri
   )
 }
 
-/** Says that other statements wait. A narrow window says so only in the head. */
-export function PausedNote() {
+/** Says who waits for the rows that are held, or nothing while nobody does. */
+export function WaitingNote({ report: { pid } }: { report: SafeRunReport }) {
+  const text = useWaitingSessions(pid)
+  if (text === undefined) return null
   return (
-    <span className="max-[1099px]:hidden">
-      Other statements on this connection are paused until you decide.
+    <span className="flex items-center gap-1.5 text-warning-text">
+      <TriangleAlert />
+      {text}
     </span>
   )
 }

@@ -12,8 +12,8 @@ import {
   DecisionBar,
   DecisionButton,
   Outcome,
-  PausedNote,
   ReviewHead,
+  WaitingNote,
 } from './review-parts'
 import {
   countLabel,
@@ -73,7 +73,6 @@ function ScriptHeader({ run, report, steps }: ReviewProps & { steps: SafeRunStep
           </span>
         </>
       }
-      heldIn="Held in one transaction on the primary connection. Other statements wait until you decide."
       alerts={run.notice === null ? messages : [...messages, run.notice]}
     />
   )
@@ -115,7 +114,7 @@ function Footer({ run, report }: ReviewProps) {
       {phase === 'review' && failedAt != null && (
         <span>Statement {failedAt} failed and was rolled back. Nothing is saved yet.</span>
       )}
-      {phase === 'review' && <PausedNote />}
+      {phase === 'review' && <WaitingNote report={report} />}
       <Outcome run={run} committed={`${statements}, ${rows}`} />
     </DecisionBar>
   )

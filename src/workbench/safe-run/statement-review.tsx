@@ -13,8 +13,8 @@ import {
   DecisionButton,
   Fact,
   Outcome,
-  PausedNote,
   ReviewHead,
+  WaitingNote,
 } from './review-parts'
 import {
   countLabel,
@@ -97,7 +97,6 @@ function ReviewHeader({ run, report }: ReviewProps) {
           <Fact label="Ran in">{`${Math.round(durationMs)} ms`}</Fact>
         </>
       }
-      heldIn="Held in a transaction on the primary connection. Other statements wait until you decide."
       alerts={messages}
     >
       <SqlLine sql={statement} />
@@ -174,7 +173,7 @@ function Footer({
       )}
       {children}
       {caption !== null && <span>{caption}</span>}
-      {phase === 'review' && <PausedNote />}
+      {phase === 'review' && <WaitingNote report={report} />}
       <Outcome run={run} committed={rows} />
     </DecisionBar>
   )

@@ -208,10 +208,10 @@ export class SafeRuns {
     const { connection } = this
     const how = { connection, session, explain, isCancelled: () => run.isCancelled }
     const limit = limitIdleTime(session, `${run.timeoutSec * 1_000 + SERVERS_MARGIN_MS}`)
-    const change = await AtomicChange.begin(session, 'ketrel_safe_run', limit)
+    const change = await AtomicChange.begin(session, 'ketrel_safe_run', [WHOSE_PROCESS, ...limit])
     run.change = change
     try {
-      const limitBefore = change.outcomesAlong[0]?.rows[0]?.[0] as string | null | undefined
+      const limitBefore = change.outcomesAlong[1]?.rows[0]?.[0] as string | null | undefined
       if (change.isNested) run.usersIdleLimit = limitBefore ?? undefined
       let body: SafeRunBodyFields
       if (isScript && plan.ok) {
@@ -230,8 +230,9 @@ export class SafeRuns {
   #report(run: HeldRun, body: SafeRunBodyFields): SafeRunReport {
     const { runId, timeoutSec, expiresAt, change } = run
     const nested = change?.isNested ?? false
+    const pid = Number(change?.outcomesAlong[0]?.rows[0]?.[0])
     const { txnState } = this.connection
-    return { runId, nested, ...body, expiresAt, timeoutSec, txnState }
+    return { runId, nested, ...(pid && { pid }), ...body, expiresAt, timeoutSec, txnState }
   }
 
   /** An undo stops the timer meanwhile, and does not make the time for the review any longer. */
@@ -256,6 +257,9 @@ export class SafeRuns {
     this.#unaskedEnd = { runId, outcome: 'rolledBack', reason, txnState }
   }
 }
+
+/** Behind a pooler, only the transaction itself knows it. */
+const WHOSE_PROCESS: InnerStatement = { sql: 'SELECT pg_backend_pid()', hasServerNames: true }
 
 const HAS_IDLE_LIMIT = 90_600
 

@@ -5,6 +5,7 @@ import { ipc } from '../../base/ipc'
 import type { SessionGet } from '../session'
 import {
   executingRequest,
+  giveUpReads,
   isInFlight,
   noteCancelled,
   requestOf,
@@ -13,6 +14,7 @@ import {
 
 const RETRY_MS = 250
 const REPEAT_MS = 1_000
+const MOST_PAGES_TAKE_MS = 500
 
 /** Resolves to why the server did not take the cancel; undefined when the request has ended. */
 export async function cancelInTurn(
@@ -37,6 +39,13 @@ export async function cancelInTurn(
 export function giveUpRequest(get: SessionGet, tabId: string): void {
   const request = requestOf(get(), tabId)
   if (request) void cancelInTurn(get, request)
+}
+
+/** For a table that one has clicked past. Most pages arrive sooner than a cancel takes on a distant line. */
+export function giveUpTable(get: SessionGet, tabId: string): void {
+  for (const read of giveUpReads(get(), tabId)) {
+    setTimeout(() => void cancelInTurn(get, read), MOST_PAGES_TAKE_MS)
+  }
 }
 
 function pause(ms = RETRY_MS): Promise<void> {

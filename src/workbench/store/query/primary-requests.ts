@@ -3,12 +3,14 @@
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { NOT_SENT, opensAnother } from '../opens-another'
+import { CANCELLED_NOTE } from './query-lifecycle'
 import type { Session, SessionGet } from '../session'
 
 export interface PrimaryRequest {
   readonly tabId: string
   readonly session: ConnectionConfig | null
   readonly work?: UnseenWork | undefined
+  readonly ended?: Promise<void>
 }
 
 /** Work that no tab shows as running, although leaving the connection or the application ends it. */
@@ -20,10 +22,14 @@ export const TRANSACTION = 'transaction'
 // In the order in which they were sent, which is the order in which they are executed.
 let inFlight: readonly PrimaryRequest[] = []
 const cancelled = new Set<string>()
+const givenUp = new WeakSet<PrimaryRequest>()
 
 /**
  * Sends a tab's statement to the primary session and keeps note of it until it is answered. Refuses while another
  * connection is being opened: the application would keep the statement until then, and run it there.
+ *
+ * Waits here for what was given up before: a late cancel must not hit this statement, and when it is given up as well,
+ * it need not be sent at all.
  */
 export async function sendForTab<Answer>(
   get: SessionGet,
@@ -32,14 +38,32 @@ export async function sendForTab<Answer>(
   work?: UnseenWork,
 ): Promise<Answer> {
   if (opensAnother(get())) throw new Error(NOT_SENT)
-  const request = { tabId, session: get().activeConfig, work }
+  let end!: () => void
+  const ended = new Promise<void>((resolve) => (end = resolve))
+  const request = { tabId, session: get().activeConfig, work, ended }
+  const ahead = inFlight.filter((other) => givenUp.has(other))
   cancelled.delete(tabId)
   inFlight = [...inFlight, request]
   try {
+    if (ahead.length > 0) {
+      await Promise.all(ahead.map((other) => other.ended))
+      if (givenUp.has(request)) throw new Error(CANCELLED_NOTE)
+      if (opensAnother(get()) || get().activeConfig !== request.session) throw new Error(NOT_SENT)
+    }
     return await send()
   } finally {
     inFlight = inFlight.filter((other) => other !== request)
+    end()
   }
+}
+
+/** Takes note that nobody waits for a tab's reads any more, and returns them. What saves something goes on. */
+export function giveUpReads({ activeConfig }: Session, tabId: string): readonly PrimaryRequest[] {
+  const reads = inFlight.filter(
+    (request) => request.session === activeConfig && request.tabId === tabId && !request.work,
+  )
+  for (const read of reads) givenUp.add(read)
+  return reads
 }
 
 /**

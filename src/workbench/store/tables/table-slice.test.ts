@@ -208,3 +208,25 @@ test('a foreign key opens the row it points to', async () => {
     { column: 'x', op: '=', value: 'k' },
   ])
 })
+
+test('a table that one has clicked past is given up, and those in between are never read', async () => {
+  const { session, bridge, open } = await connected()
+  const callsOf = (method: string) => bridge.calls.filter(({ name }) => name === method)
+  await open('a')
+  delete bridge.answers['query.run']
+  bridge.answers['query.cancel'] = () => 'sent'
+  const before = callsOf('query.run').length
+  for (const name of ['v', 'b', 'big']) await session.getState().openTable('public', name)
+  const slow = await bridge.held('query.run')
+  expect(slow.args[0]).toContain('"v"')
+  await expect.poll(() => callsOf('query.cancel')).toHaveLength(1)
+  expect(callsOf('query.run')).toHaveLength(before + 1)
+  slow.fail('canceling statement due to user request')
+  expect((await bridge.held('query.run')).args[0]).toContain('"big"')
+
+  const { sendForTab } = await import('../query/primary-requests')
+  const { id } = activeTab(session.getState())!
+  const saved = sendForTab(session.getState, id, () => Promise.resolve('saved'), 'write')
+  session.getState().closeTab(id)
+  expect(await saved).toBe('saved')
+})

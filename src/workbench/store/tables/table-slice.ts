@@ -26,6 +26,7 @@ import { findTable, tableColumns } from './table-key'
 import { isPreviewTab } from '../tabs/is-preview-tab'
 import { loadTableTab, mayHaveMovedUp, reloadTableTab, runTableDataQuery } from './load-table-tab'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
+import { giveUpTable } from '../query/cancel-in-turn'
 import { followTransactions } from './outdated-tables'
 import type { SliceOf } from '../session'
 import { rememberedColumns, saveColumnState } from './table-column-state'
@@ -192,6 +193,7 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
         preview && !newTab
           ? tabs.findIndex((candidate) => isPreviewTab(candidate, tabsWithEdits))
           : -1
+      if (replaced >= 0) giveUpTable(get, tabs[replaced]!.id)
       show(tab, replaced < 0 ? [...tabs, tab] : tabs.with(replaced, tab))
       loadTableTab(set, get, tab.id)
     },

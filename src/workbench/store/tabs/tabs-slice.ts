@@ -6,7 +6,7 @@ import { DEFAULT_SETTINGS } from '../default-settings'
 import { isTabDirty } from './is-tab-dirty'
 import { loadTableTab } from '../tables/load-table-tab'
 import { patchTabById } from './patch-tab'
-import { giveUpRequest } from '../query/cancel-in-turn'
+import { giveUpRequest, giveUpTable } from '../query/cancel-in-turn'
 import type { SessionGet, SliceOf } from '../session'
 import { structureEditCount } from '../structure/structure-edits'
 import { duplicateTitle, nextSqlTabTitle } from './tab-titles'
@@ -279,6 +279,7 @@ function copyOf(source: WorkbenchTab, tabs: readonly WorkbenchTab[]): WorkbenchT
 
 // Stops what the closing tabs run. Nobody waits for the answers any more.
 function stopRuns(get: SessionGet, closing: readonly WorkbenchTab[]): void {
+  for (const { kind, id } of closing) if (kind === 'table') giveUpTable(get, id)
   const running = closing.filter((tab) => tab.kind === 'sql' && tab.queryRunState === 'running')
   for (const tab of running) {
     giveUpRequest(get, tab.id)

@@ -85,6 +85,8 @@ export const ImportResult = z.object({
   ok: z.boolean(),
   cancelled: z.boolean().optional(),
   leftOut: z.array(z.string()).optional(), // JSON keys that first occur behind the preview, or settings
+  // How the ids of new rows go on after those of the file. Behind: an insert may get one that is taken.
+  numbering: z.object({ message: z.string(), isBehind: z.boolean() }).optional(),
   error: z
     .object({
       message: z.string(),

@@ -20,9 +20,10 @@ export function ImportStatus({ run, isScript }: { run: ImportRun; isScript: bool
     case 'running':
       return <Progress progress={run.progress} isCancelling={run.isCancelling} />
     case 'done': {
-      const { rows, statements, leftOut } = run
+      const { rows, statements, leftOut, numbering } = run
+      const isWarning = numbering?.isBehind || (leftOut.length > 0 && !isScript)
       return (
-        <Notice tone={leftOut.length > 0 && !isScript ? 'warning' : undefined}>
+        <Notice tone={isWarning ? 'warning' : undefined}>
           {statements === undefined
             ? `Imported ${rows.toLocaleString()} ${plural(rows, 'row')}.`
             : `Imported ${statements.toLocaleString()} ${plural(statements, 'statement')}.`}
@@ -30,6 +31,7 @@ export function ImportStatus({ run, isScript }: { run: ImportRun; isScript: bool
             (isScript
               ? ` Left out was what this server does not know: SET ${leftOut.join(', SET ')}.`
               : ` Left out was what first occurs further down in the file: ${leftOut.join(', ')}.`)}
+          {numbering && ` ${shown(numbering.message)}`}
         </Notice>
       )
     }

@@ -27,6 +27,7 @@ export type ImportRun =
       readonly rows: number
       readonly statements: number | undefined
       readonly leftOut: readonly string[]
+      readonly numbering: ImportResult['numbering']
     }
   | { readonly state: 'cancelled'; readonly rowsRead: number }
   | { readonly state: 'failed'; readonly error: NonNullable<ImportResult['error']> }
@@ -141,12 +142,22 @@ function tellOutcome(id: string, fileName: string, outcome: ImportRun, isScript:
     tell(`The import of ${fileName} may have been saved.`, outcome.message)
   } else if (outcome.state === 'refused') {
     tell(`${fileName} was not imported.`, outcome.message)
+  } else if (outcome.state === 'done' && outcome.numbering?.isBehind) {
+    tell(`${fileName} was imported.`, outcome.numbering.message)
   } else dismiss(id)
 }
 
 function outcomeOf(result: ImportResult): ImportRun {
-  const { ok, cancelled, rowsRead, rowsImported: rows, statements, leftOut = [] } = result
-  if (ok) return { state: 'done', rows, statements, leftOut }
+  const {
+    ok,
+    cancelled,
+    rowsRead,
+    rowsImported: rows,
+    statements,
+    leftOut = [],
+    numbering,
+  } = result
+  if (ok) return { state: 'done', rows, statements, leftOut, numbering }
   if (cancelled) return { state: 'cancelled', rowsRead }
   const error = result.error ?? { message: 'The import failed.' }
   if (error.mayBeCommitted) return { state: 'unknown', message: error.message }

@@ -15,6 +15,7 @@ import { AtomicChange } from '../atomic-change'
 import { reportedSetting } from '../reported-settings'
 import type { PostgresSession } from '../session'
 import { baseTypes } from './base-types'
+import { continueNumbering } from './continue-numbering'
 import { insertRows } from './insert-rows'
 import { jsonCellKinds } from './json-cell-kinds'
 import { runSqlFile } from './run-sql-file'
@@ -57,6 +58,7 @@ export async function runImport(
     }
   }
   let change: AtomicChange | undefined
+  let numbering: Outcome['numbering']
   try {
     change = await AtomicChange.begin(session, 'ketrel_import')
     for (const statement of job.preStatements) await session.run(statement)
@@ -70,11 +72,12 @@ export async function runImport(
       }
       const rows = readRows(job, file.chunks(), kinds, leftOut)
       await insertRows(session, job, rows, progress)
+      numbering = await continueNumbering(session, job)
     }
     progress.throwIfCancelled()
     await change.keep()
     progress.report()
-    return outcome(true)
+    return { ...outcome(true), ...(numbering && { numbering }) }
   } catch (error) {
     await change?.undoQuietly()
     if (change?.mayBeCommitted) {

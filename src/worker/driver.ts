@@ -91,7 +91,10 @@ export interface QueryOptions {
   readonly fullNames?: boolean | undefined
   /** SQLite looks at no foreign keys, from here to the end of the transaction. */
   readonly foreignKeysOff?: boolean | undefined
-  /** A change of a structure, which the user's time limit does not end, on MySQL and SQLite. */
+  /**
+   * A change of a structure, which the user's time limit does not end, on MySQL and SQLite. On MySQL, it gives up soon
+   * when somebody uses the table.
+   */
   readonly isUnlimited?: boolean | undefined
   readonly isWhole?: boolean | undefined
   /** Called while rows arrive, on engines that can, each time with all rows so far. */

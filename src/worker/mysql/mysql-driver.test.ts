@@ -929,3 +929,21 @@ test('the structure lists what belongs to the user', async () => {
     triggers: [],
   })
 })
+
+test('a change of a table in use gives up soon, and says for whom it waited', async () => {
+  const reader = await createConnection({ ...servers.mariadb, database })
+  onTestFinished(() => reader.end())
+  await reader.query('START TRANSACTION')
+  await reader.query('SELECT * FROM items')
+  const limit = () => rowsOf('SELECT @@lock_wait_timeout')
+  const before = await limit()
+  const change = () =>
+    worker.ask('query', { sql: 'ALTER TABLE items ADD COLUMN x int', isUnlimited: true })
+  await expect(change()).rejects.toThrow(
+    /^The table is in use by another session. The oldest open transaction is that of \w+@\S+ since \d\d:\d\d$/,
+  )
+  expect(await limit()).toEqual(before)
+  await reader.query('COMMIT')
+  await change()
+  await worker.query('ALTER TABLE items DROP COLUMN x')
+})

@@ -40,6 +40,7 @@ import {
 import { MysqlConnection } from './connection'
 import { savingEdits } from './edit-session'
 import { withExactFloats } from './exact-floats'
+import { givingUpSoon } from './giving-up-soon'
 import { introspectMysql } from './introspect'
 import { readBounded, streamRows } from './reads'
 import { withRowCount } from './row-count'
@@ -97,7 +98,12 @@ export class MysqlDriver implements SqlEngineDriver {
   }
 
   query(...question: Parameters<SqlEngineDriver['query']>): Promise<QueryResult> {
-    return this.#connection.usePrimary(() => this.#query(...question))
+    return this.#connection.usePrimary(async () => {
+      const run = () => this.#query(...question)
+      const isUnlimited = question[2]?.isUnlimited
+      if (!isUnlimited) return run()
+      return givingUpSoon(await this.#connection.checkOutPrimary({ isUnlimited }), run)
+    })
   }
 
   async #query(

@@ -2,6 +2,7 @@
 // With --dev the page comes from a development server and reloads as it is edited.
 import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { installPackages, root } from './install.mjs'
@@ -33,11 +34,23 @@ await import(pathToFileURL(main).href)
 function ensureBrowser() {
   const known = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
   const edge = ['microsoft-edge', 'microsoft-edge-stable']
+  if (process.platform === 'darwin' && !process.env.KETREL_BROWSER) ensureMacBrowser()
   if (process.platform !== 'linux' || process.env.KETREL_BROWSER) return
   if ([...known, ...edge].some((name) => findProgram(name))) return
   ensurePrograms([
     { program: 'chromium', package: 'chromium', purpose: 'the browser that shows the window' },
   ])
+}
+
+function ensureMacBrowser() {
+  const names = ['Chromium', 'Microsoft Edge', 'Google Chrome']
+  const folders = ['/Applications', join(homedir(), 'Applications')]
+  if (folders.some((folder) => names.some((name) => existsSync(join(folder, `${name}.app`)))))
+    return
+  throw new Error(
+    'Ketrel shows its window with an installed browser, and Safari cannot do it. ' +
+      'Install Google Chrome, Microsoft Edge or Chromium, then run this again.',
+  )
 }
 
 function sourcesChangedSinceBuild() {

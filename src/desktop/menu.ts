@@ -16,9 +16,6 @@ export type MenuRole =
   | 'close'
   | 'quit'
   | 'about'
-  | 'hide'
-  | 'hideOthers'
-  | 'showAll'
 
 export type MenuItem =
   | { readonly kind: 'separator' }

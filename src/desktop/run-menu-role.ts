@@ -1,6 +1,5 @@
 // What the standard items of the menu do.
 import type { ShellWindow } from './desktop-shell'
-import { startProgram } from './files/start-program'
 import type { MenuRole } from './menu'
 
 interface Application {
@@ -20,7 +19,6 @@ export function runMenuRole(role: MenuRole, { window, quit, tellAbout }: Applica
     case 'selectAll':
       return window?.edit(role)
     case 'minimize':
-    case 'hide':
       return window?.minimize()
     case 'zoom':
       return window?.toggleMaximize()
@@ -36,15 +34,5 @@ export function runMenuRole(role: MenuRole, { window, quit, tellAbout }: Applica
       return quit()
     case 'about':
       return tellAbout()
-    case 'hideOthers':
-      return tellMac('set visible of every process whose frontmost is false to false')
-    case 'showAll':
-      return tellMac('set visible of every process to true')
   }
-}
-
-/** Both items exist on macOS only, which asks the user once whether we may do this. */
-function tellMac(order: string): void {
-  const script = `tell application "System Events" to ${order}`
-  startProgram('osascript', ['-e', script], { stdio: 'ignore' }).on('error', () => undefined)
 }

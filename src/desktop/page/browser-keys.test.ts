@@ -40,8 +40,17 @@ test.each([
   expect(isBrowserKey(press(keys), false)).toBe(false),
 )
 
-test('on macOS the command key is the one that counts', () => {
-  expect(isBrowserKey(press('Cmd+w'), true)).toBe(true)
-  expect(isBrowserKey(press('Ctrl+e'), true)).toBe(false)
-  expect(isBrowserKey(press('Alt+l'), true)).toBe(false)
-})
+test.each([
+  ['Cmd+w', true],
+  ['Cmd+Shift+h', true], // ours: the query history
+  ['Ctrl+e', false],
+  ['Alt+l', false],
+  ['Cmd+h', false],
+  ['Cmd+Alt+˙@KeyH', false],
+  ['Cmd+m', false],
+  ['Ctrl+Cmd+q', false],
+  ['Ctrl+Cmd+f', false],
+  ['Ctrl+Cmd+ @Space', false],
+])('on a Mac %s would act on the browser: %s', (keys, expected) =>
+  expect(isBrowserKey(press(keys), true)).toBe(expected),
+)

@@ -17,6 +17,7 @@ export function isBrowserKey(press: Press, isMac: boolean): boolean {
   if (PLAIN.test(key)) return true
   if (press.getModifierState('AltGraph')) return false // it writes characters such as @ and €
   if (key === 'Escape') return shiftKey // the browser's task manager
+  if (isMac && metaKey && isSystemKey(press)) return false
   if (isMac ? metaKey : ctrlKey) {
     if (EDITING.test(key)) return false
     if (key === 'Delete' || key === 'Insert') return shiftKey
@@ -24,4 +25,12 @@ export function isBrowserKey(press: Press, isMac: boolean): boolean {
   }
   // With Alt alone: back, forward, the start page, and the browser's menus by their letters.
   return altKey && !isMac && (/^(Arrow(Left|Right)|Home)$/.test(key) || key.length === 1)
+}
+
+/** Hide, minimise, lock the screen, fill it, choose a character: macOS itself has keys for these. */
+function isSystemKey(press: Press): boolean {
+  if (press.ctrlKey) return true
+  // With Option the H key says "˙".
+  const letter = press.altKey ? press.code.replace('Key', '').toLowerCase() : latinLetter(press)
+  return !press.shiftKey && ['h', 'm'].includes(letter)
 }

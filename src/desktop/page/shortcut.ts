@@ -2,8 +2,9 @@
 // user reads and presses them like any other shortcut of the application.
 import { formatChord } from '../../shared/keymap/format-binding'
 import type { Chord } from '../../shared/keymap/keymap'
+import { runsOnMac } from '../../shared/keymap/runs-on-mac'
 
-export const isMac = navigator.userAgent.includes('Mac')
+export const isMac = runsOnMac
 
 const KEYS: Readonly<Record<string, string>> = {
   Return: 'Enter',

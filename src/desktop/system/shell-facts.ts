@@ -57,7 +57,7 @@ function readDescription(appFolder: string): { version: string; homepage?: strin
   return JSON.parse(description) as { version: string; homepage?: string }
 }
 
-function accountName(): string {
+export function accountName(): string {
   try {
     return userInfo().username
   } catch {

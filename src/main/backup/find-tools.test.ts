@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { parseToolMajor } from '../../shared/admin/tool-major'
-import { detectTools, toolCandidates } from './find-tools'
+import { detectTools, toolCandidates, usualFolders } from './find-tools'
 
 test('the chosen folder comes first, and none is tried twice', () => {
   const chosenFolder = 'C:\\PG\\bin\\'
@@ -11,6 +11,15 @@ test('the chosen folder comes first, and none is tried twice', () => {
   ])
   const blank = { chosenFolder: '  ', searchPath: '/a:/b/', usualFolders: [] }
   expect(toolCandidates('psql', 'linux', blank)).toEqual(['/a/psql', '/b/psql'])
+})
+
+test.each([
+  ['darwin', '/opt/homebrew/opt/postgresql@17/bin'],
+  ['darwin', '/Library/PostgreSQL/16/bin'],
+  ['win32', 'C:\\Program Files\\PostgreSQL\\18\\bin'],
+  ['linux', '/usr/lib/postgresql/15/bin'],
+] as const)('on %s they are looked for in %s', (platform, folder) => {
+  expect(usualFolders(platform)).toContain(folder)
 })
 
 test('the real tools tell their versions', async () => {

@@ -11,6 +11,7 @@ import { toolEnvironment } from './tool-environment'
 export type Tool = ToolInfo['tool']
 
 const TOOLS: readonly Tool[] = ['pg_dump', 'pg_restore', 'psql']
+const VERSIONS = [18, 17, 16, 15, 14, 13]
 const ANSWER_WITHIN_MS = 8_000
 
 /** In the fixed order of the tools; a missing one has no path. */
@@ -77,20 +78,23 @@ export function toolCandidates(
   return [...new Set(paths)]
 }
 
-function usualFolders(platform: NodeJS.Platform): string[] {
+export function usualFolders(platform: NodeJS.Platform): string[] {
   if (platform === 'darwin') {
     return [
-      '/opt/homebrew/opt/libpq/bin',
-      '/usr/local/opt/libpq/bin',
+      ...['/opt/homebrew/opt', '/usr/local/opt'].flatMap((folder) => [
+        `${folder}/libpq/bin`,
+        ...VERSIONS.map((version) => `${folder}/postgresql@${version}/bin`),
+      ]),
       '/Applications/Postgres.app/Contents/Versions/latest/bin',
+      ...VERSIONS.map((version) => `/Library/PostgreSQL/${version}/bin`),
     ]
   }
   if (platform === 'win32') {
     const programs = process.env.ProgramFiles ?? 'C:\\Program Files'
-    return [18, 17, 16, 15, 14].map((version) => `${programs}\\PostgreSQL\\${version}\\bin`)
+    return VERSIONS.map((version) => `${programs}\\PostgreSQL\\${version}\\bin`)
   }
   return [
-    ...[18, 17, 16, 15, 14, 13].map((version) => `/usr/lib/postgresql/${version}/bin`),
+    ...VERSIONS.map((version) => `/usr/lib/postgresql/${version}/bin`),
     `${homedir()}/.local/bin`,
   ]
 }

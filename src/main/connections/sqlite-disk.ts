@@ -4,6 +4,7 @@ import { closeSync, existsSync, openSync, readSync, statSync, type Stats } from 
 import Database from 'better-sqlite3'
 import { FLUSH_WITHIN_MS, stillWorking } from '../../desktop/files/still-working'
 import { errorText } from '../../shared/errors/error-text'
+import { isNodeUpdated, NODE_UPDATED } from '../../shared/errors/node-updated'
 
 const SQLITE_MAGIC = 'SQLite format 3\0'
 
@@ -32,11 +33,19 @@ export function createSqliteFile(path: string): void {
     return
   }
   stillWorking(FLUSH_WITHIN_MS)
-  const database = new Database(path)
+  const database = openDatabase(path)
   try {
     database.pragma('user_version = 0') // writes the file's header
   } finally {
     database.close()
+  }
+}
+
+function openDatabase(path: string): Database.Database {
+  try {
+    return new Database(path)
+  } catch (error) {
+    throw isNodeUpdated(error) ? new Error(NODE_UPDATED, { cause: error }) : error
   }
 }
 

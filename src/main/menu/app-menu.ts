@@ -49,10 +49,6 @@ export function appMenuTemplate(
       separator,
       ...keyItem('settings', 'Settings…'),
       separator,
-      role('hide', 'Hide Ketrel', 'CmdOrCtrl+H'),
-      role('hideOthers', 'Hide Others', 'CmdOrCtrl+Alt+H'),
-      role('showAll', 'Show All'),
-      separator,
       role('quit', 'Quit Ketrel', 'CmdOrCtrl+Q'),
     ],
   }

@@ -28,7 +28,16 @@ test.each([
   ['Ctrl+v KeyK', undefined], // another order of the Latin ones
   ['k KeyK', undefined],
 ])('%s gives the command %s', (text, id) => {
-  expect(matchGlobalBinding(press(text))?.id).toBe(id)
+  expect(matchGlobalBinding(press(text), false)?.id).toBe(id)
+})
+
+test.each([
+  ['Meta+k KeyK', 'palette'],
+  ['Meta+Shift+H KeyH', 'history'],
+  ['Ctrl+k KeyK', undefined], // deletes to the end of the line
+  ['Meta+Ctrl+k KeyK', undefined],
+])('on a Mac %s gives the command %s', (text, id) => {
+  expect(matchGlobalBinding(press(text), true)?.id).toBe(id)
 })
 
 test.each([
@@ -38,7 +47,7 @@ test.each([
   ['Ctrl+Shift+F KeyF', 'formatSql'], // its second chord
   ['Space Space', 'gridCellDetail'],
 ] as const)('%s means %s', (text, id) => {
-  expect(matchesBinding(press(text), id)).toBe(true)
+  expect(matchesBinding(press(text), id, false)).toBe(true)
 })
 
 test.each([
@@ -49,5 +58,5 @@ test.each([
   ['Ctrl+Shift+1 Digit1', undefined],
   ['1 Digit1', undefined],
 ])('%s asks for tab %s', (text, index) => {
-  expect(selectTabIndex(press(text))).toBe(index)
+  expect(selectTabIndex(press(text), false)).toBe(index)
 })

@@ -10,6 +10,7 @@ import {
   type Chord,
   type GlobalBindingId,
 } from './keymap'
+import { runsOnMac } from './runs-on-mac'
 
 /** The fields of the browser's key event that count. */
 export interface KeyPress {
@@ -22,8 +23,8 @@ export interface KeyPress {
 }
 
 /** The first global binding that these keys mean. */
-export function matchGlobalBinding(press: KeyPress): GlobalBinding | undefined {
-  return KEYMAP.filter(isGlobal).find(({ id }) => matchesBinding(press, id))
+export function matchGlobalBinding(press: KeyPress, isMac = runsOnMac): GlobalBinding | undefined {
+  return KEYMAP.filter(isGlobal).find(({ id }) => matchesBinding(press, id, isMac))
 }
 
 type GlobalBinding = Binding & { readonly id: GlobalBindingId }
@@ -32,15 +33,15 @@ function isGlobal(binding: Binding): binding is GlobalBinding {
   return binding.scope === 'global'
 }
 
-export function matchesBinding(press: KeyPress, id: BindingId): boolean {
+export function matchesBinding(press: KeyPress, id: BindingId, isMac = runsOnMac): boolean {
   const { chord, altChords = [] } = binding(id)
-  return [chord, ...altChords].some((candidate) => matchesChord(press, candidate))
+  return [chord, ...altChords].some((candidate) => matchesChord(press, candidate, isMac))
 }
 
-export function matchesChord(press: KeyPress, chord: Chord): boolean {
+export function matchesChord(press: KeyPress, chord: Chord, isMac = runsOnMac): boolean {
   const { key, mod = false, shift = false, alt = false } = chord
-  const modHeld = press.metaKey || press.ctrlKey
-  if (modHeld !== mod || press.shiftKey !== shift || press.altKey !== alt) return false
+  if (isModHeld(press, isMac) !== mod || press.shiftKey !== shift || press.altKey !== alt)
+    return false
 
   const code = codeFor(key, alt)
   if (code && press.code) return press.code === code
@@ -49,13 +50,19 @@ export function matchesChord(press: KeyPress, chord: Chord): boolean {
   return normalizeKey(press.key) === normalizeKey(key) || latinLetter(press) === key
 }
 
+/** Undefined for a press that is none of ours: on a Mac, Control edits text, and with Command it belongs to the system. */
+function isModHeld({ metaKey, ctrlKey }: KeyPress, isMac: boolean): boolean | undefined {
+  if (!isMac) return metaKey || ctrlKey
+  return ctrlKey ? undefined : metaKey
+}
+
 function keyCode(letter: string): string | undefined {
   return /^[a-z]$/i.test(letter) ? `Key${letter.toUpperCase()}` : undefined
 }
 
 /** The tab that Mod+1 … Mod+9 asks for, from 0; 8 stands for the last one. */
-export function selectTabIndex(press: KeyPress): number | undefined {
-  if (!(press.metaKey || press.ctrlKey) || press.shiftKey || press.altKey) return undefined
+export function selectTabIndex(press: KeyPress, isMac = runsOnMac): number | undefined {
+  if (!isModHeld(press, isMac) || press.shiftKey || press.altKey) return undefined
   const digit = press.code.startsWith('Digit') ? press.code.slice('Digit'.length) : press.key
   return /^[1-9]$/.test(digit) ? Number(digit) - 1 : undefined
 }

@@ -6,6 +6,7 @@ import { on, once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
+import { isNodeUpdated, NODE_UPDATED } from '../../shared/errors/node-updated'
 import { CancelFailedError, type ExportBatch } from '../driver'
 import { fileIdentity } from '../file-identity'
 import { settledWithin } from '../settled-within'
@@ -302,7 +303,12 @@ export class SqliteSession {
     const frozen = frozenFileUri(this.path)
     const args = [frozen ?? this.path, access, JSON.stringify(restoreWith)]
     const env = frozen === undefined ? process.env : { ...process.env, SQLITE_USE_URI: '1' }
-    const child = fork(script, args, { serialization: 'advanced', execArgv: [], env })
+    const child = fork(script, args, {
+      execPath: process.argv0, // as our parent named it: by a path that outlasts an update of Node.js
+      serialization: 'advanced',
+      execArgv: [],
+      env,
+    })
     child.on('error', () => {}) // 'close' follows, and is handled
     return child
   }
@@ -343,6 +349,7 @@ async function leaveAlone(child: ChildProcess): Promise<void> {
 }
 
 function sqliteError({ message, code, name, editIndex }: SentError): Error {
+  if (isNodeUpdated({ code })) return new Error(NODE_UPDATED)
   const error = Object.assign(new Error(message), code !== undefined && { code }, name && { name })
   return Object.assign(error, editIndex !== undefined && { editIndex })
 }

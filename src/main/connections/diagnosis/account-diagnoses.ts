@@ -28,12 +28,13 @@ export function wrongPassword({ config }: Failure, ...more: (string | false)[]):
   }
 }
 
-export function unknownUser({ config }: Failure): Diagnosis {
+export function unknownUser({ config }: Failure, ...help: string[]): Diagnosis {
   return {
     cause: 'user-unknown',
     title: 'The user does not exist',
     detail: `The server knows no user “${config.user}”.`,
     fixes: [
+      ...help,
       'Check the spelling; upper and lower case may count.',
       'Ask for the user to be created.',
     ],

@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
+import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { Redis } from 'ioredis'
 import mysql from 'mysql2/promise'
@@ -20,6 +20,7 @@ import { errorInfoOf } from '../../../shared/errors/error-info'
 import { workerFailure } from '../../session/worker-failure'
 import { diagnose } from './diagnose'
 import { diagnosedError } from './diagnosed-error'
+import { localNetworkConsent } from './failure'
 
 function connection(given: object): ConnectionConfig {
   const least = { id: '', name: 'a', host: 'db.example', port: 1, password: '' }
@@ -232,6 +233,20 @@ test.each<[string, string, object, object?]>([
   const diagnosis = diagnose({ error, config, ssh: undefined, forwardError: undefined })
   expect(diagnosis.cause).toBe(cause)
   expect(diagnosis.raw).toContain(message)
+})
+
+test('a Mac needs consent for the local network, and its servers know the account as their first user', () => {
+  expect([localNetworkConsent('darwin'), localNetworkConsent('linux')]).toEqual([
+    expect.stringContaining('Privacy & Security → Local Network'),
+    undefined,
+  ])
+  const fixesFor = (host: string) => {
+    const error = Object.assign(new Error('role "postgres" does not exist'), { code: '28000' })
+    const config = connection({ host, user: 'postgres' })
+    return diagnose({ error, config, ssh: undefined, forwardError: undefined }).fixes.join()
+  }
+  expect(fixesFor('localhost')).toContain(`“${userInfo().username}”`)
+  expect(fixesFor('db.example')).not.toContain('account')
 })
 
 test('a port that listens is not called unreachable, whatever speaks there', async () => {

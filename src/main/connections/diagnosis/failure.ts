@@ -24,6 +24,16 @@ export function addressOf({ host, port }: Pick<ConnectionConfig, 'host' | 'port'
   return `“${host}:${port}”`
 }
 
+export function isThisMachine(host: string): boolean {
+  return /^(?:localhost|127\.|\[?::1|\/)/.test(host)
+}
+
+/** What a Mac needs before programs reach others in the same network; undefined elsewhere. */
+export function localNetworkConsent(platform = process.platform): string | undefined {
+  if (platform !== 'darwin') return undefined
+  return 'If it is in your local network, allow the program that started Ketrel, such as Terminal, in System Settings → Privacy & Security → Local Network.'
+}
+
 /** Returns the fixes that apply: a condition that does not hold leaves `false` or `undefined` in the list. */
 export function fixes(...sentences: (string | false | undefined)[]): string[] {
   return sentences.filter((sentence) => typeof sentence === 'string')

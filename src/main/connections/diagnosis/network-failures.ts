@@ -2,7 +2,15 @@
 
 import { ENGINES } from '../../../shared/engines/engine-facts'
 import { serverNotReady } from './account-diagnoses'
-import { addressOf, type Diagnosis, type Failure, fixes, typingSlip } from './failure'
+import {
+  addressOf,
+  type Diagnosis,
+  type Failure,
+  fixes,
+  isThisMachine,
+  localNetworkConsent,
+  typingSlip,
+} from './failure'
 import { WRONG_SERVICE } from './failure-code'
 import { noTls } from './tls-failures'
 
@@ -50,7 +58,7 @@ export function diagnoseNetwork(failure: Failure): Diagnosis | undefined {
         cause: 'no-route',
         title: 'There is no way to the server',
         detail: `This computer’s network does not lead to “${host}”.`,
-        fixes: ['Check that this computer is online.', VPN],
+        fixes: fixes('Check that this computer is online.', localNetworkConsent(), VPN),
         field: 'host',
       }
     case 'EACCES':
@@ -133,7 +141,7 @@ function usualPort({ config }: Failure): string {
 }
 
 function listensOnlyLocally({ config, ssh }: Failure): string | undefined {
-  if (ssh || /^(?:localhost|127\.|\[?::1)/.test(config.host)) return undefined
+  if (ssh || isThisMachine(config.host)) return undefined
   switch (config.engine) {
     case 'postgres':
       return 'Check listen_addresses: by default PostgreSQL hears only its own machine.'

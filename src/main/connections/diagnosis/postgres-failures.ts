@@ -1,6 +1,7 @@
 // Why did PostgreSQL, or a pooler before it, refuse the connection? SQLSTATE decides, and the message only where
 // one state covers several problems.
 
+import { accountName } from '../../../desktop/system/shell-facts'
 import {
   addressNotAllowed,
   databaseNotAllowed,
@@ -12,7 +13,7 @@ import {
   userNotAllowed,
   wrongPassword,
 } from './account-diagnoses'
-import type { Diagnosis, Failure } from './failure'
+import { isThisMachine, type Diagnosis, type Failure } from './failure'
 import { clientCertificate } from './tls-failures'
 
 const LOOK_AROUND = 'Connect to the database “postgres” to see which ones there are.'
@@ -71,7 +72,7 @@ function ownLimitReached({ message }: Failure): Diagnosis | undefined {
 function refusedLogin(failure: Failure): Diagnosis {
   const { message, config } = failure
   if (/client certificate/i.test(message)) return clientCertificate(failure)
-  if (/role .* does not exist/i.test(message)) return unknownUser(failure)
+  if (/role .* does not exist/i.test(message)) return unknownUser(failure, ...firstUser(failure))
   if (/not permitted to log in/i.test(message)) {
     const detail = 'This role exists, but it was made for granting rights, not for logging in.'
     return userNotAllowed(
@@ -102,6 +103,14 @@ function refusedLogin(failure: Failure): Diagnosis {
   const detail = 'The server checks this user by other means than a password, and refused.'
   const help = 'Ask which way of logging in pg_hba.conf has for this user.'
   return userNotAllowed(failure, detail, 'Check the user name.', help)
+}
+
+/** Who sets up a server without a package of the system becomes its first user, as with Homebrew on a Mac. */
+function firstUser({ config, ssh }: Failure): string[] {
+  const account = accountName()
+  const isLocal = ssh === undefined && isThisMachine(config.host)
+  if (config.user !== 'postgres' || !isLocal || account === '') return []
+  return [`The first user often has the name of your account: “${account}”.`]
 }
 
 function notReady(failure: Failure): Diagnosis {

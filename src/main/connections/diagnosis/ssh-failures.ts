@@ -3,7 +3,14 @@
 import type { ConnectionSshConfig } from '../../../shared/connections/connection-ssh-config'
 import { hasCode } from '../../../shared/errors/error-code'
 import type { SshErrorCode } from '../ssh-error'
-import { addressOf, type Diagnosis, type Failure, fixes, typingSlip } from './failure'
+import {
+  addressOf,
+  type Diagnosis,
+  type Failure,
+  fixes,
+  localNetworkConsent,
+  typingSlip,
+} from './failure'
 import { WRONG_SERVICE } from './failure-code'
 
 export function diagnoseSsh(failure: Failure): Diagnosis | undefined {
@@ -112,11 +119,12 @@ function diagnoseServer(
         cause: 'ssh-no-answer',
         title: 'The SSH server did not answer',
         detail: `${server} stayed silent. A firewall on the way often looks like this.`,
-        fixes: [
+        fixes: fixes(
           'Check the SSH host and port.',
+          code === 'EHOSTUNREACH' && localNetworkConsent(),
           'Connect to the VPN first, if there is one.',
           'Ask whether your address is allowed in.',
-        ],
+        ),
       }
   }
   if (code === WRONG_SERVICE || /before handshake|invalid identification/i.test(message)) {

@@ -15,7 +15,7 @@ const runInFileProcess = [
 ]
 const touchOnlyOwnFiles = [
   'src/desktop/create-desktop-shell.ts',
-  'src/desktop/browser/{find-browser,former-browser,start-browser}.ts',
+  'src/desktop/browser/{find-browser,former-browser,snap-browser,start-browser}.ts',
   'src/desktop/dialogs/recent-folders.ts',
   'src/desktop/system/{helper-process,instance-lock,keychain,shell-facts,system-actions,user-folders}.ts',
   'src/desktop/window/{files-place,page-files,stage,window-look}.ts',
@@ -25,7 +25,7 @@ const touchOnlyOwnFiles = [
   'src/main/backup/tls-files.ts',
   'src/main/files/{may-remove-by-age,owner-only,write-file-atomic}.ts',
   'src/main/handlers/recovery-handlers.ts',
-  'src/main/launch/launcher.ts',
+  'src/main/launch/{lasting-node,launcher}.ts',
   'src/main/log/log-file.ts',
   'src/main/mcp/{bridge/find-server,server/endpoint-files}.ts',
   'src/main/recovery/*.ts',

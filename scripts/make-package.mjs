@@ -76,15 +76,17 @@ home=$(dirname "$(readlink -f "$0")")
 exec "$home/node" "$home/dist/main.js" "$@"
 `
 
+/** The window's class on Wayland comes from its first page; see `src/desktop/window/stage.ts`. */
 const desktopEntry = `[Desktop Entry]
 Type=Application
 Name=Ketrel
 Comment=Query and edit databases
-Exec=ketrel %u
+Exec=ketrel %U
 Icon=ketrel
 Categories=Development;Database;
-StartupWMClass=Ketrel
-MimeType=x-scheme-handler/ketrel;
+StartupWMClass=chrome-_text_html;ketrel-Default
+Keywords=sql;postgres;mysql;sqlite;
+MimeType=x-scheme-handler/ketrel;application/vnd.sqlite3;
 `
 
 /** @param {{ version: string, description: string, architecture: string }} about */

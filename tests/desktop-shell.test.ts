@@ -86,7 +86,7 @@ test('one application a data folder, whatever became of the last one', async () 
 
 test.each([
   [{ KETREL_BROWSER: '', PATH: '/nowhere' }, 'Install Chromium'],
-  [{ DISPLAY: '', WAYLAND_DISPLAY: '' }, 'Is there a display'],
+  [{ DISPLAY: '', WAYLAND_DISPLAY: '' }, 'Missing X server'],
 ])('a machine that can show no window says what is missing: %o', async (env, words) => {
   const dataFolder = newDataFolder()
   const app = await launch(dataFolder, env)
@@ -104,8 +104,15 @@ test('a browser that does not start has the last word, and the next start speaks
     '#!/bin/sh\necho "FATAL: No usable sandbox! See the docs." >&2\nexit 133\n',
   )
   chmodSync(browser, 0o755)
-  const app = await launch(dataFolder, { KETREL_BROWSER: browser })
+  // Who starts Ketrel from a menu sees no terminal.
+  const tools = newDataFolder()
+  const dialog = join(tools, 'zenity')
+  writeFileSync(dialog, `#!/bin/sh\nprintf '%s\\n' "$@" > '${tools}/shown'\n`, { mode: 0o755 })
+  const env = { KETREL_BROWSER: browser, PATH: `${tools}:${process.env.PATH}` }
+  const app = await launch(dataFolder, env)
   expect(await app.ended).toBe(1)
+  const shown = () => readFileSync(join(tools, 'shown'), 'utf8')
+  await vi.waitFor(() => expect(shown()).toContain('No usable sandbox! See the docs.'))
   expect(app.output()).toContain('allow them to create user namespaces')
   expect(app.output()).toContain('No usable sandbox! See the docs.')
   expect(existsSync(join(dataFolder, 'session-marker.json'))).toBe(false)

@@ -8,11 +8,12 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startApplication } from './support/application'
 import { atEnd } from './support/at-end'
+import { shellScreen } from './support/shell-screen'
 import { createPostgresDatabase } from './support/servers'
 import { postgresConfig } from './support/worker'
 
-/** A session bus with an unlocked keyring of its own. */
-async function startKeyring(): Promise<NodeJS.ProcessEnv> {
+/** A session bus with a keyring service of its own, which has an unlocked keyring or none at all. */
+async function startKeyring({ isEmpty = false } = {}): Promise<NodeJS.ProcessEnv> {
   const home = mkdtempSync(join(tmpdir(), 'ketrel-keyring-'))
   atEnd(() => rmSync(home, { recursive: true, force: true, maxRetries: 20 }))
   const env = { PATH: process.env.PATH, HOME: home, XDG_RUNTIME_DIR: home }
@@ -20,7 +21,7 @@ async function startKeyring(): Promise<NodeJS.ProcessEnv> {
   atEnd(() => bus.kill())
   const [address] = (await once(bus.stdout, 'data')) as [Buffer]
   const session = { DBUS_SESSION_BUS_ADDRESS: address.toString().trim() }
-  const options = ['--foreground', '--components=secrets', '--unlock']
+  const options = ['--foreground', '--components=secrets', ...(isEmpty ? [] : ['--unlock'])]
   const keyring = spawn('gnome-keyring-daemon', options, { env: { ...env, ...session } })
   atEnd(() => keyring.kill())
   keyring.stdin.end('keyring password')
@@ -31,6 +32,15 @@ async function startKeyring(): Promise<NodeJS.ProcessEnv> {
     .toSatisfy((answer: Buffer) => answer.includes('boolean true'))
   return session
 }
+
+test('who is logged in without a password hears what the keyring lacks, and may close that question', async () => {
+  const session = { ...(await startKeyring({ isEmpty: true })), KETREL_KEYCHAIN: 'ask' }
+  const app = await startApplication(undefined, session, 'question')
+  const screen = await shellScreen(app.page)
+  await screen.shows('alertdialog The system keyring has no password yet')
+  await app.pressKeys('alt+F4')
+  expect(await app.ended).toBe(0)
+})
 
 test('a saved password survives a restart', async () => {
   const session = await startKeyring()

@@ -4,9 +4,10 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
+import Database from 'better-sqlite3'
 import { expect, test } from 'vitest'
 import type { KetrelApi, KetrelEvents } from '../src/shared/bridge/ketrel-api'
 import { launch, newDataFolder, startApplication } from './support/application'
@@ -80,6 +81,14 @@ test('a link, the terminal and a colleague reach the window, and nothing connect
   const into = ['--into', 'postgres://127.0.0.1:1/third', '--table', 'users']
   await inTerminal('import', join(folder, 'users.csv'), ...into)
   await expect.poll(() => database.inputValue()).toBe('third')
+  await page.keyboard.press('Escape')
+
+  // As a file manager opens a file whose type it knows by the content alone.
+  const shop = new Database(join(folder, 'my shop'))
+  shop.exec('CREATE TABLE orders (id)')
+  shop.close()
+  await inTerminal(pathToFileURL(join(folder, 'my shop')).href)
+  await expect.poll(() => page.locator('#conn-file').inputValue()).toBe(join(folder, 'my shop'))
   await page.keyboard.press('Escape')
 
   // A link may come from anybody, so a folder is opened only after a question.

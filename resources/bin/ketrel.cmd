@@ -66,7 +66,7 @@ exit /b
 :usage
 echo Usage:
 echo   ketrel                                     start Ketrel
-echo   ketrel open "<url | file.sqlite | folder>" propose a connection, or open a team workspace
+echo   ketrel open "<url | file | folder>" propose a connection, or open a team workspace
 echo   ketrel import "<file>" --into "<url>" --table "<name>"
 echo                                              in PowerShell: ketrel open '"<url>"'
 echo   ketrel mcp                                 let an AI client reach the running Ketrel

@@ -37,7 +37,7 @@ beforeAll(async () => {
       if (frame.kind === 'request') answer({ kind: 'answer', id: frame.id, value: frame.args[0] })
     }, html)
     browser = await chromium.launch({
-      executablePath: await findBrowser(process.env, process.platform),
+      executablePath: (await findBrowser(process.env, process.platform)).program,
       args: ['--no-sandbox'],
     })
     page = await browser.newPage()

@@ -43,6 +43,8 @@ export function filePickers(application: Pick<BridgeTransport, 'call'>) {
   })
 
   return {
+    /** For a file that the application named to the page. */
+    openPickedFile: handleOf,
     async showOpenFilePicker({ multiple = false, types }: PickerOptions = {}) {
       const files = await ask('shell:pickFiles', { several: multiple, filters: filtersOf(types) })
       if (files.length === 0) throw dismissed()

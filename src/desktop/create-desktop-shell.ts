@@ -33,7 +33,6 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
   let quitHandlersRun: Promise<void> | undefined
   const secondLaunch: ((args: string[], workingFolder: string) => void)[] = []
   const earlyLaunches: Launch[] = [] // while the application still starts
-  const activate: (() => void)[] = []
   const allClosed: (() => void)[] = []
   const quitHandlers: (() => void | Promise<void>)[] = []
 
@@ -43,6 +42,7 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
     documentsFolder: folders.documents,
     browserVersion: () => stage.browserVersion,
   })
+  const system = systemActions(facts)
   const testing = !facts.packaged && process.env.KETREL_DEVTOOLS_PORT !== undefined
   const requests = new RequestTable()
   const recentFolders = new RecentFolders(() => dataFolder)
@@ -57,14 +57,12 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
       const { args, workingFolder } = launch
       if (secondLaunch.length === 0) earlyLaunches.push(launch)
       for (const listener of secondLaunch) listener(args, workingFolder)
-      if (facts.platform !== 'darwin' || args.length > 0 || stage.window) return
-      for (const listener of activate) listener()
     },
   )
 
   const stage: Stage = new Stage(
     {
-      browserProgram: () => findBrowser(process.env, process.platform),
+      findBrowser: () => findBrowser(process.env, process.platform),
       dataFolder: () => dataFolder,
       platform: facts.platform,
       devToolsPort: testing ? Number(process.env.KETREL_DEVTOOLS_PORT) : undefined,
@@ -83,7 +81,10 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
         if (!leaving) for (const listener of allClosed) listener()
         if (leaving) lock.hearNoMore() // the browser may take seconds to end
       },
-      closedAtOnce: () => void quit({ force: true }),
+      closedAtStart: () => {
+        ui.forgetQuestions() // an answer would let the start go on
+        void quit({ force: true })
+      },
       downloaded: (file, name) => void keepDownload(file, name),
       unusable: (error) => void endWithoutWindow(error),
     },
@@ -104,7 +105,7 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
     },
   })
 
-  servePickedFiles(requests, ui)
+  const lendFile = servePickedFiles(requests, ui)
 
   async function keepDownload(file: string, suggestedPath: string): Promise<void> {
     const path = await ui.chooseSave({ suggestedPath })
@@ -139,6 +140,7 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
   /** Runs the quit handlers and ends. Without them, the next start would report a crash. */
   async function endWithoutWindow(error: Error): Promise<void> {
     log.error('[ketrel]', error.message)
+    system.tellFailedStart(error.message)
     leaving = true
     quitHandlersRun ??= runQuitHandlers()
     await Promise.race([quitHandlersRun, pause(END_WITHIN_MS)])
@@ -167,7 +169,7 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
     requests,
     keychain,
     dialogs: ui,
-    system: systemActions(facts),
+    system,
     useDataFolder: (path) => {
       dataFolder = path
     },
@@ -188,6 +190,7 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
     openWindow: (setup) => stage.openWindow(setup),
     installMenu: (menu) => ui.showMenu(menu),
     startHelper,
+    lendFile,
     onSecondLaunch: (listener) => {
       secondLaunch.push(listener)
       for (const { args, workingFolder } of earlyLaunches.splice(0)) listener(args, workingFolder)
@@ -195,7 +198,6 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
     // Only a macOS bundle is handed links while it runs; it starts us anew with the link, which then
     // arrives as a second launch.
     onOpenLink: () => undefined,
-    onActivate: (listener) => void activate.push(listener),
     onAllWindowsClosed: (listener) => void allClosed.push(listener),
     onQuit: (handler) => void quitHandlers.push(handler),
     quit: () => void quit({ force: false }),

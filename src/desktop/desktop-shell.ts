@@ -1,6 +1,7 @@
 // What the application asks of the machine's desktop: one window, its menu, dialogs, secrets and
 // helper processes. The rest of the application knows only this interface, not what draws the window.
 import type { MessageQuestion, OpenFileQuestion, SaveFileQuestion } from '../shared/shell/questions'
+import type { PickedFile } from '../shared/bridge/page-hooks'
 import type { SendRowsAhead } from '../shared/results/packed-rows'
 import type { MenuBar } from './menu'
 
@@ -28,12 +29,13 @@ export interface DesktopShell {
   installMenu(menu: MenuBar): void
   startHelper(script: string, name: string): HelperProcess
 
+  /** Lets the page read and write a file that the user chose, but not with its own pickers. */
+  lendFile(path: string): PickedFile
+
   /** A second launch of the same profile, with its arguments and working folder. */
   onSecondLaunch(listener: (args: string[], workingFolder: string) => void): void
   /** A `ketrel://` link that the system handed over while we run (macOS only). */
   onOpenLink(listener: (url: string) => void): void
-  /** The user chose the application again although no window is open (macOS only). */
-  onActivate(listener: () => void): void
   /** The last window has closed. */
   onAllWindowsClosed(listener: () => void): void
   /** Handlers run in the order added, once, when the application quits. */
@@ -161,6 +163,8 @@ export interface Keychain {
   readonly available: boolean
   /** `basic_text` on Linux when secrets would only be weakly protected. */
   readonly backend: string
+  /** Whether a keyring answers, but has no place yet where it could keep our key. */
+  readonly isKeyringEmpty: boolean
   encrypt(text: string): Uint8Array
   decrypt(bytes: Uint8Array): string
   /**
@@ -174,6 +178,8 @@ export interface SystemActions {
   openExternal(url: string): void
   showInFolder(path: string): void
   notify(title: string, text: string): void
+  /** Says on the screen why Ketrel does not start. Works without a window of ours, and when we end at once. */
+  tellFailedStart(reason: string): void
   registerLinkScheme(scheme: string): void
 }
 

@@ -181,12 +181,7 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   void launches.handleArguments(process.argv.slice(2), process.cwd())
   shell.onSecondLaunch(handleLaunch)
   shell.onOpenLink((link) => handleLaunch([link], process.cwd()))
-  shell.onActivate(() => {
-    if (!mainWindow.current) mainWindow.open()
-  })
-  shell.onAllWindowsClosed(() => {
-    if (facts.platform !== 'darwin') shell.quit()
-  })
+  shell.onAllWindowsClosed(() => shell.quit())
   shell.onQuit(cancelAllAiChats)
   shell.onQuit(closeCodingAgents)
   shell.onQuit(cancelAllJobs)

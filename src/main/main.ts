@@ -2,6 +2,7 @@
 // clients, a second launch that hands over to the first, or the application itself.
 
 import './launch/hide-arguments'
+import './launch/lasting-node'
 import { setTimeout as pause } from 'node:timers/promises'
 import { errorText } from '../shared/errors/error-text'
 import { createDesktopShell } from '../desktop/create-desktop-shell'
@@ -54,14 +55,14 @@ async function claimDataFolder(): Promise<boolean> {
   try {
     return await claimInTurn()
   } catch (error) {
-    process.stderr.write(
-      isMissingCompiledPart(error)
-        ? `Ketrel cannot load SQLite, in which it keeps its data: it was installed for another Node.js than ` +
-            `this one (${process.version}), or without install scripts. Run "npm start" in Ketrel's folder, ` +
-            'which installs what fits.\n'
-        : `Ketrel cannot keep its data in ${dataFolder}: ${reasonOf(error)}. Set KETREL_USER_DATA to a ` +
-            'folder that you may write to.\n',
-    )
+    const reason = isMissingCompiledPart(error)
+      ? `Ketrel cannot load SQLite, in which it keeps its data: it was installed for another Node.js than ` +
+        `this one (${process.version}), or without install scripts. Run "npm start" in Ketrel's folder, ` +
+        'which installs what fits.'
+      : `Ketrel cannot keep its data in ${dataFolder}: ${reasonOf(error)}. Set KETREL_USER_DATA to a ` +
+        'folder that you may write to.'
+    process.stderr.write(`${reason}\n`)
+    shell.system.tellFailedStart(reason)
     return shell.exitNow(1)
   }
 }

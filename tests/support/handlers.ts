@@ -61,7 +61,7 @@ export async function startHandlers({ askHostKey = async () => false } = {}) {
     workspace,
     recentWorkspaces,
     launches: new LaunchRouter({
-      shell: { dialogs },
+      shell: { dialogs, lendFile: (path) => ({ id: 0, name: path }) },
       push,
       openWorkspace: async (path) => {
         recentWorkspaces.add((await workspace.open(path)).root)

@@ -12,6 +12,7 @@ export const testKeychain: Keychain = {
   encrypt: (text) => Buffer.from(text).reverse(),
   decrypt: (bytes) => Buffer.from(bytes).reverse().toString(),
   isWeak: () => false,
+  isKeyringEmpty: false,
 }
 
 export interface TestStoreSetup {

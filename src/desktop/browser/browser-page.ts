@@ -3,7 +3,8 @@
 import type { GoneReason } from '../desktop-shell'
 import { BrowserGoneError, ignoreGone, type DevToolsEvent } from './devtools-connection'
 import { formerBrowserGone } from './former-browser'
-import { startBrowser, type Browser, type BrowserSetup } from './start-browser'
+import type { BrowserSetup } from './browser-arguments'
+import { startBrowser, type Browser } from './start-browser'
 
 export type PageAnswer =
   | {
@@ -38,6 +39,8 @@ export interface BrowserPageEvents {
   worldStarted(world: string): void
   message(binding: string, text: string): void
   downloaded(file: string, suggestedName: string): void
+  /** The system has opened this address in our browser, which refuses it. */
+  strayPage(address: string): void
 }
 
 export interface IsolatedScript {
@@ -48,6 +51,7 @@ export interface IsolatedScript {
 
 const ATTACH_WITHIN_MS = 20_000
 const END_WITHIN_MS = 3000
+const LINES_OF_REASON = 8 // some come from its other processes, after the reason
 const WRITTEN_WITHIN_MS = 10_000 // for the page's storage, which must not be lost on a slow disk
 
 export class BrowserPage {
@@ -232,7 +236,7 @@ export class BrowserPage {
       this.#closed = true
       this.events.closed()
     } else if (method === 'Target.targetCreated') {
-      this.#refuseWindow(params.targetInfo as { targetId: string; type: string; url: string })
+      this.#refuseWindow(params.targetInfo as TargetInfo)
     } else if (method === 'Browser.downloadWillBegin') {
       this.#downloads.set(params.guid as string, params.suggestedFilename as string)
     } else if (method === 'Browser.downloadProgress' && params.state !== 'inProgress') {
@@ -245,9 +249,10 @@ export class BrowserPage {
   }
 
   /** A window of the browser's own, such as a new tab, has no business here; developer tools have. */
-  #refuseWindow({ targetId, type, url }: { targetId: string; type: string; url: string }): void {
+  #refuseWindow({ targetId, type, url, openerId }: TargetInfo): void {
     if (type !== 'page' || targetId === this.target || url.startsWith('devtools:')) return
     this.devTools.send('Target.closeTarget', { targetId }).catch(ignoreGone)
+    if (openerId === undefined) this.events.strayPage(url)
   }
 
   #noticePage(method: string, params: Record<string, unknown>): void {
@@ -333,6 +338,13 @@ export class BrowserPage {
   }
 }
 
+interface TargetInfo {
+  targetId: string
+  type: string
+  url: string
+  openerId?: string // the page that opened it
+}
+
 interface PausedRequest {
   requestId: string
   request: { url: string }
@@ -347,17 +359,21 @@ interface ExecutionContext {
   auxData?: { frameId?: string }
 }
 
-/**
- * Explains why no window opened, with the browser's own message if there is one: it knows best what this
- * machine lacks.
- */
+/** Explains why no window opened, in the browser's own words: it knows best what this machine lacks. */
 function notOpened(program: string, words: string): string {
-  const reason = /no usable sandbox/i.test(words)
+  const wayOut = /no usable sandbox/i.test(words)
     ? 'This machine forbids its sandbox to ordinary users: allow them to create user namespaces, or ' +
       'install a browser that brings its own sandbox.'
-    : 'Is there a display, and does a policy of this machine forbid remote debugging?'
-  const said = words === '' ? '' : ` It said:\n${words}`
-  return `${program} did not open a window that Ketrel can drive. ${reason}${said}`
+    : 'If another Chrome, Edge or Chromium works here, set KETREL_BROWSER to its program.'
+  const said = lastLines(words)
+  return `${program} did not open a window that Ketrel can drive. ${said}\n\n${wayOut}`
+}
+
+/** The reason stands at the end, before an account of where in its sources the browser was. */
+function lastLines(words: string): string {
+  const lines = words.replace(/^\[[\w:/.()]+\] ?/gm, '').split('\n')
+  const reason = lines.filter((line) => !/^\s*(?:#\d+ .*)?$/.test(line)).slice(-LINES_OF_REASON)
+  return reason.length === 0 ? 'It gave no reason.' : `It said:\n${reason.join('\n')}`
 }
 
 function goneReason(status: string): GoneReason {

@@ -2,6 +2,7 @@
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { findProgram } from '../files/in-file-process'
+import { preferredBrowser, type InstalledBrowser } from './snap-browser'
 
 const LINUX_NAMES = [
   'chromium',
@@ -11,10 +12,11 @@ const LINUX_NAMES = [
   'microsoft-edge',
   'microsoft-edge-stable',
 ]
+/** The most usual one comes last: while we use it, links and clicks for the user's own browser reach us first. */
 const MAC_PROGRAMS = [
-  'Google Chrome.app/Contents/MacOS/Google Chrome',
   'Chromium.app/Contents/MacOS/Chromium',
   'Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+  'Google Chrome.app/Contents/MacOS/Google Chrome',
 ]
 const WINDOWS_PROGRAMS = [
   'Google\\Chrome\\Application\\chrome.exe',
@@ -23,27 +25,29 @@ const WINDOWS_PROGRAMS = [
 ]
 
 /** Folders of the system itself, which are looked through at once. Others may lie on a share that doesn't answer. */
-const NEAR = /^(?:\/(?:usr|bin|opt|snap|Applications)\/|[A-Z]:\\Program Files)/
+const NEAR = /^(?:\/(?:usr|bin|opt|snap|var\/lib\/snapd|Applications)\/|[A-Z]:\\Program Files)/
 
-/** Returns the program's path. When the machine has no such browser, fails with a message for the terminal. */
+/** Prefers a browser that is no snap. When the machine has none at all, fails with a message for the user. */
 export async function findBrowser(
   env: NodeJS.ProcessEnv,
   platform: NodeJS.Platform,
-): Promise<string> {
-  if (env.KETREL_BROWSER) {
-    if (await firstProgram([env.KETREL_BROWSER])) return env.KETREL_BROWSER
-    throw new Error(`KETREL_BROWSER names ${env.KETREL_BROWSER}, which cannot be started.`)
-  }
-  const found = await firstProgram(candidates(env, platform))
+): Promise<InstalledBrowser> {
+  const { KETREL_BROWSER: chosen } = env
+  const found = await firstBrowser(chosen ? [chosen] : candidates(env, platform))
   if (found) return found
   throw new Error(
-    'Ketrel shows its window with an installed browser and found none. ' +
-      'Install Chromium, Google Chrome or Microsoft Edge, or set KETREL_BROWSER to its program.',
+    chosen
+      ? `KETREL_BROWSER names ${chosen}, which cannot be started.`
+      : 'Ketrel shows its window with an installed browser and found none. ' +
+          'Install Chromium, Google Chrome or Microsoft Edge, or set KETREL_BROWSER to its program.',
   )
 }
 
-async function firstProgram(paths: string[]): Promise<string | undefined> {
-  return paths.find((path) => NEAR.test(path) && isProgram(path)) ?? findProgram(paths)
+async function firstBrowser(paths: string[]): Promise<InstalledBrowser | undefined> {
+  const near = preferredBrowser(paths.filter((path) => NEAR.test(path) && isProgram(path)))
+  if (near) return near
+  const program = await findProgram(paths)
+  return program === undefined ? undefined : { program }
 }
 
 function candidates(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {

@@ -7,10 +7,11 @@ import { reasonOf } from './disk-failure'
 
 const ALL_FILES = { name: 'All files', extensions: ['*'] }
 
+/** Returns a function that adds a file which the user chose elsewhere. */
 export function servePickedFiles(
   requests: Pick<PageRequests, 'handle'>,
   dialogs: Pick<ShellDialogs, 'chooseOpen' | 'chooseSave'>,
-): void {
+): (path: string) => PickedFile {
   const paths = new Map<number, string>()
 
   const remember = (path: string): PickedFile => {
@@ -45,6 +46,7 @@ export function servePickedFiles(
     const answerArgs = answer as (...args: unknown[]) => unknown
     requests.handle(channel, (_sender, ...args) => answerArgs(...args))
   }
+  return remember
 }
 
 async function read(path: string): Promise<{ bytes: Uint8Array; changedAt: number }> {

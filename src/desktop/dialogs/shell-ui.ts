@@ -100,6 +100,11 @@ export class ShellUi implements ShellDialogs {
     for (const { dismiss } of open) dismiss()
   }
 
+  /** Leaves the open questions without an answer, because the application ends. */
+  forgetQuestions(): void {
+    this.#questions.clear()
+  }
+
   receive(text: string): void {
     const message = JSON.parse(text) as FromShellUi
     switch (message.type) {

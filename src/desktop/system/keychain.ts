@@ -2,7 +2,7 @@
 // so that everything after that is synchronous. Without a keyring on Linux the key lies in a file of
 // the data folder that only this user can read: weak, and reported as weak.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Keychain } from '../desktop-shell'
 import { shellLog } from '../shell-log'
@@ -24,19 +24,26 @@ interface KeychainSetup {
 
 export class SystemKeychain implements Keychain {
   #keyringKey: Buffer | undefined
+  #isKeyringEmpty = false
 
   constructor(private readonly setup: KeychainSetup) {}
 
   async open(): Promise<void> {
     try {
-      this.#keyringKey = await readKeyringKey()
+      // Who has secrets in the weak store was asked before.
+      this.#keyringKey = await readKeyringKey({ mayAsk: !existsSync(this.#keyFile) })
     } catch (error) {
+      this.#isKeyringEmpty = error instanceof EmptyKeyringError
       shellLog.warn('[ketrel] the system keyring cannot be used:', (error as Error).message)
     }
   }
 
   get available(): boolean {
     return this.#keyringKey !== undefined || this.setup.platform === 'linux'
+  }
+
+  get isKeyringEmpty(): boolean {
+    return this.#isKeyringEmpty
   }
 
   get backend(): string {
@@ -79,8 +86,12 @@ export class SystemKeychain implements Keychain {
     )
   }
 
+  get #keyFile(): string {
+    return join(this.setup.dataFolder(), 'secrets.key')
+  }
+
   #fileKey({ create }: { create: boolean }): Buffer {
-    const file = join(this.setup.dataFolder(), 'secrets.key')
+    const file = this.#keyFile
     // Nothing was ever encrypted with an empty key, as a full disk may have left one.
     if (create && !statSync(file, { throwIfNoEntry: false })?.size) writeKey(file)
     const key = readFileSync(file)
@@ -102,15 +113,31 @@ function writeKey(file: string): void {
   }
 }
 
-async function readKeyringKey(): Promise<Buffer> {
+class EmptyKeyringError extends Error {}
+
+async function readKeyringKey({ mayAsk }: { mayAsk: boolean }): Promise<Buffer> {
   // It is imported here, so that a machine for which the package has no build counts as one without a
   // keyring.
   const { AsyncEntry } = await import('@napi-rs/keyring')
   // The library's other store on Linux forgets everything at a reboot.
-  const entry = new AsyncEntry('Ketrel', 'secrets', { linux: { store: 'secret-service' } })
+  const options = { linux: { store: 'secret-service' } } as const
+  const entry = new AsyncEntry('Ketrel', 'secrets', options)
   const known = await entry.getPassword()
   if (known) return Buffer.from(known, 'base64')
-  await entry.setPassword(randomBytes(KEY_BYTES).toString('base64'))
+  const key = randomBytes(KEY_BYTES).toString('base64')
+  try {
+    await entry.setPassword(key)
+  } catch (error) {
+    if (!(error as Error).message.includes('no result found')) throw error
+    // Only this text tells that there is a keyring service without a single keyring, as for people who log in
+    // without a password. One that is named is made, and the system asks the user for its password. From then on
+    // the entry above is found in it.
+    const named = AsyncEntry.withTarget('Ketrel', 'Ketrel', 'secrets', options)
+    const asked = mayAsk ? named.setPassword(key) : Promise.reject(error as Error)
+    await asked.catch((cause: unknown) => {
+      throw new EmptyKeyringError('it has no keyring that could keep the key', { cause })
+    })
+  }
   // What the keyring now holds counts: another start may have written at the same moment.
   const kept = await entry.getPassword()
   if (!kept) throw new Error('the keyring did not keep the key')

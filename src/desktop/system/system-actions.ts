@@ -16,6 +16,7 @@ export function systemActions(facts: ShellFacts): SystemActions {
     openExternal: (url) => void run(openCommand(platform, url)),
     showInFolder: (path) => void showInFolder(platform, path),
     notify: (title, text) => void run(notifyCommand(platform, title, text)),
+    tellFailedStart: (reason) => void run(failedStartCommand(platform, reason)),
     registerLinkScheme: (scheme) => void registerLinkScheme(facts, scheme),
   }
 }
@@ -60,6 +61,20 @@ function notifyCommand(platform: string, title: string, text: string): Command {
   return ['powershell', '-NoProfile', '-NonInteractive', '-EncodedCommand', encoded]
 }
 
+const NOT_STARTED = 'Ketrel could not start'
+
+/** Shows the text with the first of the programs that the desktop has. */
+const SHOW_ERROR = `
+if command -v zenity; then exec zenity --error --no-markup --width=560 --title="$0" --text="$1"; fi
+if command -v kdialog; then exec kdialog --title "$0" --error "$1"; fi
+if command -v xmessage; then printf '%s\\n\\n%s\\n' "$0" "$1" | fold -s | xmessage -center -file -; exit; fi
+exec notify-send --app-name=Ketrel -- "$0" "$1"`
+
+function failedStartCommand(platform: string, reason: string): Command {
+  if (platform !== 'linux') return notifyCommand(platform, NOT_STARTED, reason)
+  return ['sh', '-c', SHOW_ERROR, NOT_STARTED, reason]
+}
+
 async function registerLinkScheme(facts: ShellFacts, scheme: string): Promise<void> {
   const start = startCommand(facts)
   if (facts.platform === 'win32') {
@@ -79,7 +94,6 @@ async function registerLinkScheme(facts: ShellFacts, scheme: string): Promise<vo
       'Name=Ketrel',
       `Exec=${start.map(desktopEntryWord).join(' ')} %u`,
       'NoDisplay=true',
-      'StartupWMClass=Ketrel',
       `MimeType=x-scheme-handler/${scheme};`,
     ]
     mkdirSync(folder, { recursive: true })

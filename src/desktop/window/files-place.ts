@@ -16,19 +16,19 @@ export function newFilesPlace(): FilesPlace {
   return { port: 0, path: `/${randomBytes(24).toString('base64url')}` }
 }
 
-export function readFilesPlace(profileFolder: string): FilesPlace {
+export function readFilesPlace(windowFolder: string): FilesPlace {
   try {
-    const { port, path } = JSON.parse(readFileSync(join(profileFolder, FILE), 'utf8')) as FilesPlace
+    const { port, path } = JSON.parse(readFileSync(join(windowFolder, FILE), 'utf8')) as FilesPlace
     return Number.isInteger(port) && /^\/[\w-]{32}$/.test(path) ? { port, path } : newFilesPlace()
   } catch {
     return newFilesPlace()
   }
 }
 
-export function saveFilesPlace(profileFolder: string, place: FilesPlace): void {
+export function saveFilesPlace(windowFolder: string, place: FilesPlace): void {
   try {
-    mkdirSync(profileFolder, { recursive: true, mode: 0o700 })
-    writeFileSync(join(profileFolder, FILE), JSON.stringify(place), { mode: 0o600 })
+    mkdirSync(windowFolder, { recursive: true, mode: 0o700 })
+    writeFileSync(join(windowFolder, FILE), JSON.stringify(place), { mode: 0o600 })
   } catch (error) {
     shellLog.warn("[ketrel] could not remember the address of the page's files:", error)
   }

@@ -40,7 +40,7 @@ export class PageTraffic {
 
   constructor(private readonly setup: TrafficSetup) {}
 
-  async open(profileFolder: string): Promise<void> {
+  async open(windowFolder: string): Promise<void> {
     if (this.#socket) return
     const service: PageService = {
       request: async (channel, args, sendRowsAhead) =>
@@ -48,8 +48,8 @@ export class PageTraffic {
       oneWay: (channel, args) => this.#hear(channel, args),
       file: (path) => this.#readFile(path),
     }
-    this.#socket = await PageSocket.open(PAGE_ORIGIN, service, readFilesPlace(profileFolder))
-    saveFilesPlace(profileFolder, this.#socket.place)
+    this.#socket = await PageSocket.open(PAGE_ORIGIN, service, readFilesPlace(windowFolder))
+    saveFilesPlace(windowFolder, this.#socket.place)
   }
 
   /** The script that connects the page to us. */

@@ -14,18 +14,18 @@ export type WindowLook = Readonly<z.infer<typeof WindowLook>>
 
 const FIRST_LOOK: WindowLook = { bounds: { width: 1440, height: 900 }, background: '#e9e9e9' }
 
-export function readWindowLook(profileFolder: string): WindowLook {
+export function readWindowLook(windowFolder: string): WindowLook {
   try {
-    return WindowLook.parse(JSON.parse(readFileSync(join(profileFolder, 'look.json'), 'utf8')))
+    return WindowLook.parse(JSON.parse(readFileSync(join(windowFolder, 'look.json'), 'utf8')))
   } catch {
     return FIRST_LOOK
   }
 }
 
-export function saveWindowLook(profileFolder: string, { bounds, background }: WindowLook): void {
+export function saveWindowLook(windowFolder: string, { bounds, background }: WindowLook): void {
   try {
-    mkdirSync(profileFolder, { recursive: true, mode: 0o700 })
-    writeFileSync(join(profileFolder, 'look.json'), JSON.stringify({ bounds, background }))
+    mkdirSync(windowFolder, { recursive: true, mode: 0o700 })
+    writeFileSync(join(windowFolder, 'look.json'), JSON.stringify({ bounds, background }))
   } catch (error) {
     shellLog.warn('[ketrel] could not remember how the window looked:', error)
   }

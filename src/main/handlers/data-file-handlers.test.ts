@@ -12,7 +12,8 @@ test('files come from the dialog, or from a drop on the window itself', async ()
   const window = {}
   const app = {
     shell: { dialogs: { chooseOpen }, requests: { on: (_: string, then: never) => (drop = then) } },
-    mainWindow: { current: window, push: vi.fn() },
+    mainWindow: { current: window },
+    launches: { openFiles: vi.fn() },
   }
   const context = app as unknown as AppContext
 
@@ -25,8 +26,7 @@ test('files come from the dialog, or from a drop on the window itself', async ()
 
   acceptDroppedFiles(context)
   drop({ window: {} } as PageSender, [script])
-  expect(app.mainWindow.push).not.toHaveBeenCalled()
+  expect(app.launches.openFiles).not.toHaveBeenCalled()
   drop({ window } as PageSender, [script])
-  await vi.waitFor(() => expect(app.mainWindow.push).toHaveBeenCalled())
-  expect(app.mainWindow.push).toHaveBeenCalledExactlyOnceWith('ketrel:datafile:dropped', problem)
+  expect(app.launches.openFiles).toHaveBeenCalledExactlyOnceWith([script])
 })

@@ -38,11 +38,9 @@ export function dataFileHandlers({ shell }: Pick<AppContext, 'shell'>) {
 export function acceptDroppedFiles({
   shell,
   mainWindow,
-}: Pick<AppContext, 'shell' | 'mainWindow'>): void {
-  const accept = async (paths: unknown) => {
-    mainWindow.push('ketrel:datafile:dropped', await acceptDataFiles(paths))
-  }
+  launches,
+}: Pick<AppContext, 'shell' | 'mainWindow' | 'launches'>): void {
   shell.requests.on('ketrel:datafile:drop', ({ window }, paths) => {
-    if (window === mainWindow.current) void accept(paths)
+    if (window === mainWindow.current) void launches.openFiles(paths as string[])
   })
 }

@@ -15,7 +15,7 @@ import {
 import type { Handlers } from './register-handlers'
 
 const WHAT_IT_DOES =
-  'It lets you run "ketrel open <url | file.sqlite | folder>" and "ketrel import <file> --into <url> ' +
+  'It lets you run "ketrel open <url | file | folder>" and "ketrel import <file> --into <url> ' +
   '--table <name>" from a terminal, and "ketrel mcp" lets stdio-only AI clients (Claude Desktop) reach ' +
   'Ketrel.'
 
@@ -79,7 +79,7 @@ function windowsInstructions(folder: string): string {
     'Add the launcher folder to your PATH, then open a new terminal:',
     '  1. Search the Start menu for "environment variables" and open those for your account.',
     `  2. Select Path, choose Edit and New, and enter ${folder}`,
-    'Then run:  ketrel open <connection-url | file.sqlite | folder>',
+    'Then run:  ketrel open <connection-url | file | folder>',
     'MCP clients that only speak stdio use:  ketrel mcp',
   ].join('\n')
 }

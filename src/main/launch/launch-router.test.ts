@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { beforeEach, expect, test } from 'vitest'
 import { atEnd } from '../../../tests/support/at-end'
 import type { LaunchAction } from '../../shared/workspace/launch-action'
@@ -14,6 +15,8 @@ mkdirSync(join(folder, 'team'))
 writeFileSync(join(folder, 'new.db'), '')
 writeFileSync(join(folder, 'notes.txt'), 'notes')
 writeFileSync(join(folder, 'users.csv'), 'id\n1')
+writeFileSync(join(folder, 'a report.sql'), 'select 1')
+writeFileSync(join(folder, 'places'), 'SQLite format 3\0')
 
 let answer = 0
 let asked: string[] = []
@@ -27,6 +30,7 @@ beforeEach(() => {
   pushed = []
   router = new LaunchRouter({
     shell: {
+      lendFile: (path) => ({ id: 7, name: basename(path) }),
       dialogs: {
         async ask({ text = '' }) {
           asked.push(text)
@@ -89,7 +93,7 @@ test('files named on the command line may be opened and imported', async () => {
   const importing = ['--ketrel-import=users.csv', into, '--ketrel-table=public.users']
   await router.handleArguments(['--ketrel-open=./new.db', ...importing], folder)
   expect(router.takePending()).toMatchObject([
-    { kind: 'connect', prefill: { engine: 'sqlite', database: join(folder, 'new.db') } },
+    { kind: 'files', data: { files: [join(folder, 'new.db')] } },
     {
       kind: 'import',
       file: { path, name: 'users.csv', size: 4, format: 'csv' },
@@ -102,9 +106,27 @@ test('files named on the command line may be opened and imported', async () => {
   await assertSqlitePathAllowed(join(folder, 'new.db'), undefined)
 })
 
+test('files are opened together, as file managers name them', async () => {
+  const [csv, script, database] = ['users.csv', 'a report.sql', 'places'].map((name) =>
+    join(folder, name),
+  )
+  await router.handleArguments([csv!, pathToFileURL(script!).href], '/')
+  await router.handleArguments([pathToFileURL(database!).href], '/') // known by its content alone
+  const data = { files: [csv], problems: [] }
+  expect(router.takePending()).toMatchObject([
+    { kind: 'files', data, scripts: [{ name: 'a report.sql' }] },
+    { kind: 'connect', prefill: { engine: 'sqlite', database } },
+  ])
+})
+
+test('a file that cannot be opened is named', async () => {
+  await router.handleArguments(['--ketrel-open=notes.txt'], folder)
+  const problems = [expect.stringMatching(/^notes\.txt: Unsupported file type/)]
+  expect(router.takePending()).toMatchObject([{ kind: 'files', data: { files: [], problems } }])
+})
+
 test.each([
   [['--ketrel-open=nothing'], `Nothing to open at ${join(folder, 'nothing')}`],
-  [['--ketrel-open=notes.txt'], 'notes.txt: That file is not a SQLite database.'],
   [['--ketrel-open=postgres://db1?sslmode=strict'], 'Unknown sslmode "strict"'],
   [['--ketrel-import=users.csv', into, '--ketrel-table=1users'], '"1users" is not a table name'],
   [

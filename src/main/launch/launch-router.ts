@@ -2,15 +2,17 @@
 // is imported here: the page offers it, and the user decides.
 
 import { basename, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { files, type FileFacts } from '../../desktop/files/in-file-process'
 import { engineForScheme, prefillFromConnectionUrl } from '../../shared/connections/connection-url'
-import { formatFromPath } from '../../shared/data-files/data-file-kind'
+import { dataFileKind, formatFromPath } from '../../shared/data-files/data-file-kind'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { ENGINES } from '../../shared/engines/engine-facts'
 import { errorText } from '../../shared/errors/error-text'
 import { isDeepLink, parseDeepLink } from '../../shared/workspace/deep-link'
 import type { LaunchAction } from '../../shared/workspace/launch-action'
 import type { AppContext } from '../app-context'
+import { acceptDataFiles } from '../connections/data-files'
 import { allowSqlitePath, sqliteFileProblem } from '../connections/sqlite-files'
 import { allowImportPath } from '../imports/import-files'
 import { logger } from '../log/logger'
@@ -19,7 +21,9 @@ import { launchRequests, type LaunchRequest } from './launch-requests'
 type ImportRequest = Extract<LaunchRequest, { kind: 'import' }>
 
 interface Parts {
-  readonly shell: { readonly dialogs: Pick<AppContext['shell']['dialogs'], 'ask'> }
+  readonly shell: Pick<AppContext['shell'], 'lendFile'> & {
+    readonly dialogs: Pick<AppContext['shell']['dialogs'], 'ask'>
+  }
   readonly push: AppContext['push']
   /** Opens the workspace and adds it to the recent ones. Fails when it cannot be opened. */
   readonly openWorkspace: (path: string) => Promise<void>
@@ -64,12 +68,25 @@ export class LaunchRouter {
     }
   }
 
+  /** Opens them together, as data to query and as scripts to edit. */
+  async openFiles(paths: readonly string[]): Promise<void> {
+    const [only = '', ...others] = paths
+    const isUnknown = !isScript(only) && !dataFileKind(only)
+    // The database of a program may have any name, or one that only this program knows.
+    if (others.length === 0 && isUnknown && !(await sqliteFileProblem(only))) {
+      return this.#proposeSqlite(only)
+    }
+    const data = await acceptDataFiles(paths.filter((path) => !isScript(path)))
+    const scripts = paths.filter(isScript).map((path) => this.#parts.shell.lendFile(path))
+    this.#deliver({ kind: 'files', data, scripts })
+  }
+
   async #handle(request: LaunchRequest, workingFolder: string): Promise<void> {
     switch (request.kind) {
       case 'link':
         return this.#handleLink(request.link)
       case 'open':
-        return this.#openTarget(request.target.trim(), workingFolder)
+        return this.#openTargets(request.targets, workingFolder)
       case 'import':
         return this.#import(request, workingFolder)
     }
@@ -114,6 +131,12 @@ export class LaunchRouter {
     }
   }
 
+  async #openTargets(targets: readonly string[], workingFolder: string): Promise<void> {
+    const [only = '', ...others] = targets
+    if (others.length === 0) return this.#openTarget(only.trim(), workingFolder)
+    await this.openFiles(targets.map((target) => pathOf(target, workingFolder)))
+  }
+
   async #openTarget(target: string, workingFolder: string): Promise<void> {
     if (isDeepLink(target)) return this.#handleLink(target)
     const [, scheme = ''] = /^([^:/]+):\/\//.exec(target) ?? []
@@ -121,18 +144,16 @@ export class LaunchRouter {
       return this.#deliver({ kind: 'connect', prefill: prefillFromConnectionUrl(target) })
     }
 
-    const path = resolve(workingFolder, target)
+    const path = pathOf(target, workingFolder)
     const found = await factsOf(path)
     if (!found) return this.#fail(`Nothing to open at ${path}`)
     // A folder opens without a question, since the user named it on their own command line.
     if (found.isFolder) return this.#openWorkspace(path)
-    await this.#proposeSqlite(path)
+    await this.openFiles([path])
   }
 
   async #proposeSqlite(path: string): Promise<void> {
     const name = basename(path)
-    const problem = await sqliteFileProblem(path)
-    if (problem) return this.#fail(`${name}: ${problem}`)
     await allowSqlitePath(path)
     const file = { engine: 'sqlite', host: 'localhost', port: ENGINES.sqlite.port } as const
     const rest = { user: '', password: '', ssl: false, readOnly: false }
@@ -161,6 +182,15 @@ export class LaunchRouter {
       table,
     })
   }
+}
+
+function isScript(path: string): boolean {
+  return /\.sql$/i.test(path)
+}
+
+/** File managers name a file by its path or by its address. */
+function pathOf(target: string, workingFolder: string): string {
+  return /^file:\/\//i.test(target) ? fileURLToPath(target) : resolve(workingFolder, target)
 }
 
 /** Undefined when nothing is there. */

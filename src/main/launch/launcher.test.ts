@@ -42,6 +42,10 @@ test.each([
   ],
   [['mcp'], ['--ketrel-mcp-bridge']],
   [['ketrel://connect?url=x&name=y'], ['ketrel://connect?url=x&name=y']],
+  [
+    ['/data/a b.csv', 'file:///data/b.sql'],
+    ['/data/a b.csv', 'file:///data/b.sql'],
+  ],
 ])('an installed launcher hands on %o', async (words, args) => {
   const launcher = installLauncher(script, newFolder(), program)
   rmSync(noted, { force: true })

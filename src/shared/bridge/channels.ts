@@ -22,7 +22,6 @@ export const IpcChannel = {
 
   DataFilePick: 'ketrel:datafile:pick',
   DataFileDrop: 'ketrel:datafile:drop',
-  DataFilesDroppedEvent: 'ketrel:datafile:dropped',
 
   SshHostKeyPromptEvent: 'ketrel:ssh:hostKeyPrompt',
   SshHostKeyRespond: 'ketrel:ssh:hostKeyRespond',
@@ -241,7 +240,6 @@ export function menuChannel(operation: MenuOperation): MenuChannel {
 // on requests.
 export const eventChannels = [
   ...MENU_OPERATIONS.map(menuChannel),
-  IpcChannel.DataFilesDroppedEvent,
   'ketrel:datafile:opening',
   'ketrel:window:maximizedChanged',
   'ketrel:window:closing',

@@ -4,7 +4,6 @@ import type { AdminJobEvent } from '../admin/admin-jobs'
 import type { AiEvent } from '../ai/ai-event'
 import type { ConnectionRecovered } from '../connections/connection-recovered'
 import type { SshHostKeyPrompt } from '../connections/host-key'
-import type { DataFilePickResult } from '../data-files/data-file-pick-result'
 import type { TxnState } from '../history/txn-state'
 import type { ExportProgress } from '../exports/export-job'
 import type { ImportProgress } from '../imports/import-job'
@@ -17,7 +16,6 @@ import type { WorkspaceSnapshot } from '../workspace/workspace-files'
 import type { EventChannel, MenuChannel } from './channels'
 
 interface Payloads extends Record<MenuChannel, []> {
-  'ketrel:datafile:dropped': [result: DataFilePickResult]
   'ketrel:datafile:opening': [percent: number | null] // null once it is over
   'ketrel:window:maximizedChanged': [maximized: boolean]
   'ketrel:window:closing': [] // answered with the latest unsaved state

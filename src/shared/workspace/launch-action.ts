@@ -1,7 +1,9 @@
-// What a link or the command line asks of the running application, and how the command-line launcher is
+// What a link, the command line, the file manager or a drop on the window asks of the running application, and how the command-line launcher is
 // installed.
 
+import type { PickedFile } from '../bridge/page-hooks'
 import type { ConnectionConfig } from '../connections/connection-config'
+import type { DataFilePickResult } from '../data-files/data-file-pick-result'
 import type { ImportPickResult } from '../imports/import-job'
 
 export type ConnectionPrefill = Pick<
@@ -18,6 +20,13 @@ export type ConnectionPrefill = Pick<
   | 'readOnly'
 >
 
+/** Files that were dropped on the window, or that the user opens with Ketrel from elsewhere. */
+export interface ChosenFiles {
+  readonly kind: 'files'
+  readonly data: DataFilePickResult
+  readonly scripts: readonly PickedFile[]
+}
+
 export type LaunchAction =
   | { readonly kind: 'connect'; readonly prefill: ConnectionPrefill }
   | { readonly kind: 'workspace' } // already open in the application process
@@ -28,6 +37,7 @@ export type LaunchAction =
       readonly schema?: string
       readonly table: string
     }
+  | ChosenFiles
   | { readonly kind: 'error'; readonly message: string }
 
 export interface LauncherStatus {

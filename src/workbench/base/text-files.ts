@@ -1,11 +1,13 @@
 // Text files of the user: choosing one to read, and a place to write to. Where the browser lends a handle to
 // the file, it can be written again without asking; elsewhere it is a download.
 
+import type { PickedFile } from '../../shared/bridge/page-hooks'
 import { downloadFile } from './download-file'
 
 declare global {
   interface Window {
     showOpenFilePicker?(options: object): Promise<FileSystemFileHandle[]>
+    openPickedFile?(file: PickedFile): FileSystemFileHandle
     showSaveFilePicker?(options: object): Promise<FileSystemFileHandle>
   }
 }
@@ -26,8 +28,12 @@ export async function pickTextFile(type: TextFileType): Promise<PickedTextFile |
   const picked = await ask(async () => (await window.showOpenFilePicker?.({ types: [type] }))?.[0])
   if (picked === 'cancelled') return null
   if (!picked) return chooseWithInput(type)
-  const file = await picked.getFile()
-  return { name: file.name, text: await file.text(), handle: picked }
+  return readTextFile(picked)
+}
+
+export async function readTextFile(handle: FileSystemFileHandle): Promise<PickedTextFile> {
+  const file = await handle.getFile()
+  return { name: file.name, text: await file.text(), handle }
 }
 
 /** Returns where the text was saved, or null when the user chose no place for it. */

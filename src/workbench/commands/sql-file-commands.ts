@@ -3,10 +3,13 @@
 import {
   fileNameForTitle,
   pickSqlFile,
+  readSqlFile,
   rememberFile,
   saveSqlFile,
   wouldReplaceChanges,
 } from './sql-files'
+import type { PickedFile } from '../../shared/bridge/page-hooks'
+import type { PickedTextFile } from '../base/text-files'
 import { errorText } from '../../shared/errors/error-text'
 import { activeTab } from '../store/tabs/patch-tab'
 import { useSession } from '../store/use-session'
@@ -45,14 +48,26 @@ async function saveToFile(
 export async function openSqlFileInTab(): Promise<void> {
   try {
     const file = await pickSqlFile()
-    if (!file) return
-    const { name, text } = file
-    const { openSqlInNewTab } = useSession.getState()
-    const tabId = openSqlInNewTab(text, { title: name, fileName: name, clean: true })
-    rememberFile(tabId, file)
+    if (file) openInTab(file)
   } catch (error) {
     tell('The file could not be read', error)
   }
+}
+
+/** Opens a file that the user chose elsewhere. */
+export async function openChosenSqlFile(chosen: PickedFile): Promise<void> {
+  try {
+    openInTab(await readSqlFile(chosen))
+  } catch (error) {
+    tell('The file could not be read', error)
+  }
+}
+
+function openInTab(file: PickedTextFile): void {
+  const { name, text } = file
+  const { openSqlInNewTab } = useSession.getState()
+  const tabId = openSqlInNewTab(text, { title: name, fileName: name, clean: true })
+  rememberFile(tabId, file)
 }
 
 function tell(title: string, error: unknown): void {

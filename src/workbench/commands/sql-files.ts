@@ -1,9 +1,10 @@
 // SQL files of the user: opening one, and saving a tab to one. A later save of the same tab writes to the
 // same place without asking, where the browser allows it.
 
+import type { PickedFile } from '../../shared/bridge/page-hooks'
 import { onTabReturn } from '../store/tabs/returning-tabs'
 import { useUpdateToasts } from '../store/use-update-toasts'
-import { pickTextFile, saveTextFile, type PickedTextFile } from '../base/text-files'
+import { pickTextFile, readTextFile, saveTextFile, type PickedTextFile } from '../base/text-files'
 
 const sqlFiles = { description: 'SQL files', accept: { 'text/plain': ['.sql', '.txt'] } }
 
@@ -39,7 +40,19 @@ export async function wouldReplaceChanges(tabId: string, text: string): Promise<
 /** Null when the user chose none. */
 export async function pickSqlFile(): Promise<PickedTextFile | null> {
   const file = await pickTextFile(sqlFiles)
-  if (file && mixesLineEnds(file.text)) {
+  return file && afterWarnings(file)
+}
+
+/** Reads a file that the user chose elsewhere. */
+export async function readSqlFile(file: PickedFile): Promise<PickedTextFile> {
+  const handle = window.openPickedFile?.(file)
+  if (!handle) throw new Error('Open it with File → Open.')
+  return afterWarnings(await readTextFile(handle))
+}
+
+/** Warns of what the editor will not keep. A file whose letters it can't read loses its place. */
+function afterWarnings(file: PickedTextFile): PickedTextFile {
+  if (mixesLineEnds(file.text)) {
     useUpdateToasts.getState().push({
       id: 'sql-file-line-ends',
       tone: 'warn',
@@ -49,7 +62,7 @@ export async function pickSqlFile(): Promise<PickedTextFile | null> {
       actions: [],
     })
   }
-  if (!file?.text.includes(UNREADABLE)) return file
+  if (!file.text.includes(UNREADABLE)) return file
   useUpdateToasts.getState().push({
     id: 'sql-file',
     tone: 'warn',

@@ -28,7 +28,7 @@ beforeAll(async () => {
     logLevel: 'error',
   })
   browser = await chromium.launch({
-    executablePath: await findBrowser(process.env, process.platform),
+    executablePath: (await findBrowser(process.env, process.platform)).program,
     args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
   })
 })

@@ -8,7 +8,7 @@ import { CodeBlock } from '../ui/code-block'
 import { Field } from '../ui/field'
 
 const COMMANDS =
-  'Adds "ketrel open <url | file.sqlite | folder>" and "ketrel import <file> --into <url> --table <name>" to your terminal.'
+  'Adds "ketrel open <url | file | folder>" and "ketrel import <file> --into <url> --table <name>" to your terminal.'
 
 /** Puts the `ketrel` command where terminals find it. On Windows the user does that by hand. */
 export function CommandLineRow() {

@@ -6,7 +6,7 @@ import { ConnectionRecovered } from '../../shared/connections/connection-recover
 import { chooseCommand } from '../commands/choose-command'
 import { tellWhyNot } from '../commands/tell-why-not'
 import { routeAiTaskEvent } from '../store/ai/tasks/pending-tasks'
-import { handleDroppedDataFiles, useDataFiles } from '../store/data-files/use-data-files'
+import { useDataFiles } from '../store/data-files/use-data-files'
 import { ipc } from '../base/ipc'
 import { followUpdates } from '../settings/updates/use-update'
 import { flushDrafts } from '../store/notebook/notebook-draft'
@@ -16,9 +16,9 @@ import { tellLostTransaction } from '../store/tell-lost-transaction'
 import { useReconnect } from '../store/use-reconnect'
 import { useSession } from '../store/use-session'
 import { useUpdateToasts } from '../store/use-update-toasts'
-import { handleLaunch } from '../store/workspace/launch-actions'
 import { showSnapshot } from '../store/workspace/use-workspace'
 import { bridgePlatform } from '../base/page-platform'
+import { answerLaunch } from './launch/answer-launch'
 import { answerClosing } from './report-unsaved-state'
 import { wakeOnNextPress } from './wake-connection'
 
@@ -38,7 +38,6 @@ export function listenToApplication(): () => void {
     on('ketrel:update:prepare', prepareForRestart),
     followUpdates(),
     answerClosing(useSession),
-    on('ketrel:datafile:dropped', (result) => void handleDroppedDataFiles(result)),
     on('ketrel:datafile:opening', (openedPercent) => useDataFiles.setState({ openedPercent })),
     on('ketrel:pg:notice', (notice) => session().appendPgNotice(notice)),
     on('ketrel:txn:state', (txnState) => {
@@ -49,7 +48,7 @@ export function listenToApplication(): () => void {
       if (!routeAiTaskEvent(event)) session().aiApplyEvent(event)
     }),
     on('ketrel:workspace:changed', showSnapshot),
-    on('ketrel:launch:action', (action) => void handleLaunch(action)),
+    on('ketrel:launch:action', (action) => void answerLaunch(action)),
     on('ketrel:worker:reset', bringBackLostSession),
     on('ketrel:conn:asleep', wakeOnNextPress),
     on('ketrel:conn:recovered', (event) => {

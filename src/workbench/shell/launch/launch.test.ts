@@ -255,7 +255,7 @@ test.each([
 ])('a restart for an update opens a connection %s again', async (_which, connectionId, opened) => {
   const { session, bridge, launch } = await launchAfter({
     update: { resume: true, connectionId, outcome: 'updated', version: '3.2.0' },
-    workspace: { id: '0123456789ab', profiles: [{ id: 'prod', name: 'Production' }] },
+    workspace: { id: '0123456789ab', profiles: [{ id: 'prod', name: 'Production' }], queries: [] },
   })
   const config = { ...session.getState().savedConnections[0]!, id: 'ws:0123456789ab:prod' }
   bridge.answers['workspace.profileConfig'] = () => ({ config, needsPassword: false })

@@ -4,6 +4,7 @@
 import { ipc } from '../../base/ipc'
 import { bringBackLostDrafts } from '../../store/notebook/notebook-draft'
 import { setPendingRecoveries } from '../../store/recovery/pending-recoveries'
+import { answerLaunch } from './answer-launch'
 import { planRecoveryBoot } from './plan-recovery-boot'
 import { announceNothingToRestore, announceOffers } from './recovery-toasts'
 import { wireCrashRecovery } from './wire-crash-recovery'
@@ -12,7 +13,6 @@ import { restoreTabsOnceFor } from '../../store/tabs/tab-persistence'
 import { useReconnect, type ReconnectTarget } from '../../store/use-reconnect'
 import { useSession } from '../../store/use-session'
 import { connectProfile } from '../../store/workspace/connect-profile'
-import { handleLaunch } from '../../store/workspace/launch-actions'
 import {
   loadWorkspace,
   useWorkspace,
@@ -32,7 +32,7 @@ export async function launch(): Promise<void> {
   await loadSavedConnections()
   await loadWorkspace()
   const asked = await ipc.deepLink.takePending().catch(() => [])
-  for (const action of asked) await handleLaunch(action)
+  for (const action of asked) await answerLaunch(action)
 
   const { savedConnections, connectionState, settings, dialogOpen } = useSession.getState()
   // A link that opened the connection form is the user's latest wish: nothing connects over it.

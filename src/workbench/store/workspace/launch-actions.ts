@@ -2,7 +2,11 @@
 // that the user has not saved: at most it fills in the connection form.
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
-import type { ConnectionPrefill, LaunchAction } from '../../../shared/workspace/launch-action'
+import type {
+  ChosenFiles,
+  ConnectionPrefill,
+  LaunchAction,
+} from '../../../shared/workspace/launch-action'
 import { useStructureDialogs } from '../structure/use-structure-dialogs'
 import { freshId } from '../tabs/workbench-tab'
 import { useSession } from '../use-session'
@@ -14,7 +18,7 @@ type ImportAction = Extract<LaunchAction, { kind: 'import' }>
 
 let pendingImport: ImportAction | null = null // until its connection is open
 
-export async function handleLaunch(action: LaunchAction): Promise<void> {
+export async function handleLaunch(action: Exclude<LaunchAction, ChosenFiles>): Promise<void> {
   switch (action.kind) {
     case 'error':
       return tellWorkspace(action.message)

@@ -5,9 +5,9 @@ import { create } from 'zustand'
 import type { PgNotice, QueryResult } from '../../../shared/results/query-result'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { ipc } from '../../base/ipc'
-import { CANCEL_REFUSALS } from '../query/cancel-run'
+import { cancelInTurn } from '../query/cancel-in-turn'
 import { refreshChangedSchema } from '../query/run-statements'
-import { executingTabId, sendForTab } from '../query/primary-requests'
+import { requestOf, sendForTab } from '../query/primary-requests'
 import { clearedTables, findLostReferences } from '../safe-mode/lost-references'
 import { safeRunPending } from '../safe-run/safe-run-state'
 import { SAFE_RUN_BLOCKED_NOTE } from '../safe-run/safe-run-slice'
@@ -193,34 +193,18 @@ export async function stopCell(id: string): Promise<void> {
   if (!scripts.has(id)) return
   scripts.set(id, 'stops')
   patchCell(id, { run: { state: 'stopping' } })
-  let refusal = CANCEL_REFUSALS.failed
-  for (let asked = 0; asked < MOST_CANCELS; await delay(CANCEL_PAUSE_MS)) {
-    if (!scripts.has(id)) return
-    // A statement that waits behind another tab's is stopped when its turn comes.
-    if (executingTabId(useSession.getState) !== id) continue
-    asked++
-    const outcome = await ipc.query.cancel().catch(() => 'failed' as const)
-    if (outcome === 'unsupported' || outcome === 'no-session') {
-      refusal = CANCEL_REFUSALS[outcome]
-      break
-    }
-  }
-  if (!scripts.has(id)) return
+  const { getState: session } = useSession
+  const request = requestOf(session(), id)
+  const refusal = request && (await cancelInTurn(session, request))
+  if (!refusal || !scripts.has(id)) return
   patchCell(id, { run: { state: 'running' } })
   useUpdateToasts.getState().push({
     id: 'notebook',
     tone: 'warn',
     title: 'The statement could not be stopped',
-    detail: `${refusal} Those after it in the cell are not sent.`,
+    detail: `${refusal.message} Those after it in the cell are not sent.`,
     actions: [],
   })
-}
-
-const MOST_CANCELS = 8
-const CANCEL_PAUSE_MS = 250
-
-function delay(ms: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, ms))
 }
 
 export function isRunning({ run }: Pick<NotebookCell, 'run'>): boolean {

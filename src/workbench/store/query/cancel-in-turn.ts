@@ -16,11 +16,28 @@ const RETRY_MS = 250
 const REPEAT_MS = 1_000
 const MOST_PAGES_TAKE_MS = 500
 
+const refusals = {
+  unsupported: 'This engine cannot stop a running statement.',
+  failed: 'The server did not confirm the cancel. Try again, or disconnect to stop it.',
+  'no-session':
+    'Only a second session could stop this statement, and the server lets this login open none. ' +
+    'It runs to its end there, even if you disconnect.',
+}
+// SQLite has no server that could stop the statement, and another try would change nothing.
+const sqliteRefusal =
+  'SQLite cannot stop this statement without losing uncommitted changes or temporary tables. ' +
+  'Disconnect to stop it anyway.'
+
+export interface CancelRefusal {
+  readonly message: string
+  readonly runsOn: boolean // not even a disconnect would stop it
+}
+
 /** Resolves to why the server did not take the cancel; undefined when the request has ended. */
 export async function cancelInTurn(
   get: SessionGet,
   request: PrimaryRequest,
-): Promise<'unsupported' | 'failed' | 'no-session' | undefined> {
+): Promise<CancelRefusal | undefined> {
   for (; isInFlight(request); await pause()) {
     if (executingRequest(get()) !== request) continue
     noteCancelled(request)
@@ -30,7 +47,11 @@ export async function cancelInTurn(
     })
     // The session may have been busy with a question of ours, such as what the table looks like, which was hit.
     if (outcome === 'sent') await pause(REPEAT_MS)
-    else if (outcome !== 'nothing-running') return outcome // else it is still on its way to the server, or back
+    else if (outcome !== 'nothing-running') {
+      const isSqlite = get().activeConfig?.engine === 'sqlite'
+      const message = isSqlite ? sqliteRefusal : refusals[outcome]
+      return { message, runsOn: outcome === 'no-session' }
+    } // else it is still on its way to the server, or back
   }
   return undefined
 }

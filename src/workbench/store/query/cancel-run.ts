@@ -3,26 +3,13 @@
 
 import { ipc } from '../../base/ipc'
 import { patchTabById } from '../tabs/patch-tab'
-import { executingTabId } from './primary-requests'
+import { cancelInTurn } from './cancel-in-turn'
+import { executingTabId, requestOf } from './primary-requests'
 import { CANCELLED_NOTE, reduceLifecycle, type LifecycleEvent } from './query-lifecycle'
 import type { SessionGet, SessionSet } from '../session'
 import { dropPageRequest } from '../tables/table-requests'
 
-const RETRY_MS = 250
-const RETRIES = 4 // while the statement is still on its way to the server
-
 const notStarted = 'Cancelled before it started. Nothing was sent to the server.'
-export const CANCEL_REFUSALS = {
-  unsupported: 'This engine cannot stop a running statement.',
-  failed: 'The server did not confirm the cancel. Try again, or disconnect to stop it.',
-  'no-session':
-    'Only a second session could stop this statement, and the server lets this login open none. ' +
-    'It runs to its end there, even if you disconnect.',
-}
-// SQLite has no server that could stop the statement, and another try would change nothing.
-const sqliteRefusal =
-  'SQLite cannot stop this statement without losing uncommitted changes or temporary tables. ' +
-  'Disconnect to stop it anyway.'
 
 export async function cancelRun(
   set: SessionSet,
@@ -44,33 +31,25 @@ export async function cancelRun(
   if (queryLifecycle.phase !== 'running' && queryLifecycle.phase !== 'cancelling') return
   change({ type: 'cancel', now: Date.now() })
 
-  try {
-    if (queryLifecycle.aux) {
-      await ipc.query.cancelAux(id)
-      return
+  if (queryLifecycle.aux) {
+    await ipc.query.cancelAux(id).catch((error: unknown) => {
+      console.error('[ketrel] cancel failed', error)
+      const message = 'Could not reach the server to cancel.'
+      change({ type: 'cancelFailed', now: Date.now(), message })
+    })
+  } else if (kind === 'table' && executingTabId(get) !== id) {
+    dropPageRequest(id)
+    patchTabById(set, id, { queryRunState: 'idle', queryError: CANCELLED_NOTE })
+  } else void stop()
+
+  async function stop(): Promise<void> {
+    // A statement may be sent once more, with the values of its variables written in.
+    while (isCancelling()) {
+      const request = requestOf(get(), id)
+      if (!request) return
+      const refusal = await cancelInTurn(get, request)
+      if (refusal) return change({ type: 'cancelFailed', now: Date.now(), ...refusal })
     }
-    for (let retries = 0; isCancelling(); await delay(RETRY_MS)) {
-      const executing = executingTabId(get)
-      if (kind === 'table' && executing !== id) {
-        dropPageRequest(id)
-        patchTabById(set, id, { queryRunState: 'idle', queryError: CANCELLED_NOTE })
-        return
-      }
-      // A write that waits behind another tab's statement is stopped when its turn comes.
-      if (executing !== undefined && executing !== id) continue
-      const outcome = await ipc.query.cancel()
-      if (outcome !== 'sent' && outcome !== 'nothing-running') {
-        const message =
-          get().activeConfig?.engine === 'sqlite' ? sqliteRefusal : CANCEL_REFUSALS[outcome]
-        const runsOn = outcome === 'no-session'
-        change({ type: 'cancelFailed', now: Date.now(), message, runsOn })
-      }
-      if (outcome !== 'nothing-running' || retries++ === RETRIES) return
-    }
-  } catch (error) {
-    console.error('[ketrel] cancel failed', error)
-    const message = 'Could not reach the server to cancel.'
-    change({ type: 'cancelFailed', now: Date.now(), message })
   }
 
   function currentLifecycle() {
@@ -90,8 +69,4 @@ export async function cancelRun(
     const after = before && reduceLifecycle(before, event)
     if (after && after !== before) patchTabById(set, id, { queryLifecycle: after })
   }
-}
-
-function delay(ms: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, ms))
 }

@@ -4,7 +4,6 @@
 import type { Session, SessionGet } from '../session'
 import { useUpdateToasts } from '../use-update-toasts'
 import { cancelInTurn } from './cancel-in-turn'
-import { CANCEL_REFUSALS } from './cancel-run'
 import { unseenWrite } from './primary-requests'
 
 const RETRY_MS = 250
@@ -23,7 +22,7 @@ export async function cancelUnseenWrite(get: SessionGet, sender?: string): Promi
   if (!write) return
   const isCommit = sender === undefined && write.work === 'write' && get().pendingEditsBusy
   const refusal = await cancelInTurn(get, write)
-  if (refusal) tell('The commit was not cancelled', CANCEL_REFUSALS[refusal])
+  if (refusal) tell('The commit was not cancelled', refusal.message)
   if (!isCommit) return // whoever sent it reports the outcome
   while (get().pendingEditsBusy) await pause()
   tellOutcome(get())

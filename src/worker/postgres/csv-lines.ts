@@ -53,8 +53,8 @@ export class CsvLines {
       this.#bytes[char.charCodeAt(0)] = 0
   }
 
-  begin(fields: readonly Field[], converterOf = cellConverter): void {
-    this.#converters = fields.map(({ dataTypeID }) => converterOf(dataTypeID))
+  begin(fields: readonly Field[]): void {
+    this.#converters = fields.map(({ dataTypeID }) => cellConverter(dataTypeID))
     this.#kinds = fields.map(
       ({ dataTypeID }, index) =>
         kinds.get(dataTypeID) ?? (this.#converters[index] ? 'converted' : 'text'),

@@ -4,9 +4,8 @@ import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import type { GridEdit } from '../driver'
 import { ReturningRefusedError, type EditSession, type RunResult } from '../edit-batch'
-import { rewrittenOutput } from './fixed-output'
 import type { PostgresSession } from './session'
-import type { InnerStatement, StatementOptions } from './statement'
+import type { InnerStatement } from './statement'
 
 // The codes when a row policy hides the new row, when a rule puts it elsewhere, when somebody has dropped one of its
 // columns, and on servers that only speak like PostgreSQL.
@@ -16,7 +15,6 @@ export function editSession(session: PostgresSession, edits: readonly GridEdit[]
   // A watched edit names its row by the key alone, so a change of somebody else must end the transaction.
   const isWatched = edits.some(({ watch }) => watch)
   const begin = isWatched ? 'BEGIN ISOLATION LEVEL REPEATABLE READ' : 'BEGIN'
-  const rewrite = rewrittenOutput(session) // the values are to stand among those of a page
   let givesBack = true
   let ahead: SentAhead | undefined
 
@@ -28,10 +26,10 @@ export function editSession(session: PostgresSession, edits: readonly GridEdit[]
         params,
       }))
       const lookups = edits.flatMap(({ changedRows }) => (givesBack && changedRows) || [])
-      ahead = await sendAhead(session, [{ sql: text }, ...all, ...lookups], { rewrite })
+      ahead = await sendAhead(session, [{ sql: text }, ...all, ...lookups])
     }
     if (ahead?.isNext(text)) return ahead.answer()
-    const { rows, rowCount } = await session.run(text, params, { rewrite })
+    const { rows, rowCount } = await session.run(text, params)
     return { rows, changed: rowCount }
   }
   const refuse = (cause: unknown) => {
@@ -77,9 +75,8 @@ interface SentAhead {
 async function sendAhead(
   session: PostgresSession,
   statements: readonly InnerStatement[],
-  options: Pick<StatementOptions, 'rewrite'>,
 ): Promise<SentAhead> {
-  const { outcomes, error } = await session.runAll(statements, options)
+  const { outcomes, error } = await session.runAll(statements)
   let next = 0
   return {
     isNext: (sql) => statements[next]?.sql === sql,

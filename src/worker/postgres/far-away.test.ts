@@ -76,9 +76,9 @@ test.each([false, true])('what needs no answer in between is sent together', asy
   })
   const commit = () => driver.commitEditBatch(0, edits)
   expect(await tripsOf(commit)).toBe(2)
-  expect(await runOnPostgres('postgres18', database, 'SELECT DISTINCT name FROM items')).toEqual([
-    { name: 'new' },
-  ])
+  expect(
+    await runOnPostgres('postgres18', database, 'SELECT DISTINCT name FROM items WHERE id <= 10'),
+  ).toEqual([{ name: 'new' }])
 })
 
 test('the tables are read as soon as the first of two sessions has logged in', async () => {

@@ -7,7 +7,7 @@ import type { PostgresSession } from './session'
 
 type Ask = (sql: string, params: unknown[]) => Promise<Row[]>
 
-export async function mayWriteByFunction(sql: string, ask: Ask): Promise<boolean> {
+async function mayWriteByFunction(sql: string, ask: Ask): Promise<boolean> {
   const { names, calls } = namesIn(sql)
   return (await ask(MAY_WRITE_SQL, [calls, names])).length > 0
 }

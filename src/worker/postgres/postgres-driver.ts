@@ -145,7 +145,6 @@ export class PostgresDriver implements SqlEngineDriver {
       maxRows,
       maxBytes,
       onRows,
-      isOwn: internal,
       isSmall: isOurQuestion(options),
       hasServerNames: isOurQuestion(options),
       hasAliases: !internal,
@@ -200,7 +199,6 @@ export class PostgresDriver implements SqlEngineDriver {
           timeoutMs: Math.max(1, timeoutMs),
           lockTimeoutMs,
           isSmall: true,
-          isOwn: true,
           hasServerNames: !readsTables,
         }
         const result = await this.connection.readGuarded(aux, sql, params, limits)
@@ -212,7 +210,7 @@ export class PostgresDriver implements SqlEngineDriver {
       const hear = (notice: Parameters<Notices['add']>[0]) => notices.add(notice)
       if (isChange) aux.client.on('notice', hear)
       try {
-        const read = () => readBounded(this.connection, aux, sql, params, { isOwn: true })
+        const read = () => readBounded(this.connection, aux, sql, params)
         const result = await guarded(guard, read)
         const heard = notices.take()
         return {
@@ -305,7 +303,7 @@ export class PostgresDriver implements SqlEngineDriver {
             `${EXPORT_WOULD_WRITE_AGAIN} A function that only reads can be declared STABLE.`,
           )
         }
-        yield* streamRows(connection, primary, sql, params, { csv, isOwn: isOfTable })
+        yield* streamRows(connection, primary, sql, params, csv)
         await guard.keep()
       } finally {
         await guard.end()

@@ -17,18 +17,10 @@ import { settledWithin } from '../settled-within'
 import { assertNotCancelled } from '../statement-refusals'
 import type { PostgresConnection } from './connection'
 import { CsvLines } from './csv-lines'
-import { fixedOutput, rewrittenOutput } from './fixed-output'
 import { callsWriter } from './may-write-by-function'
 import { mostRows } from './most-rows'
 import type { PostgresSession } from './session'
-import {
-  whole,
-  type Batch,
-  type Field,
-  type Statement,
-  type StatementOptions,
-  type WhileFetching,
-} from './statement'
+import { whole, type Batch, type Field, type Statement, type StatementOptions } from './statement'
 import { toColumn } from './type-names'
 
 const NAMES_WAIT_MS = 2_000
@@ -51,7 +43,6 @@ export async function readBounded(
   {
     frame,
     isSmall = false,
-    isOwn = false,
     hasServerNames,
     hasAliases = !isSmall,
     ...options
@@ -59,12 +50,10 @@ export async function readBounded(
 ): Promise<BoundedResult> {
   const { kept, keep, rowCap } = keepRows(options)
   let last: Batch | undefined
-  const whileFetching = isOwn ? await fixedOutput(session, sql) : undefined
-  const fitsFirstBatch = !whileFetching && mostRows(sql) <= Math.min(rowCap, FIRST_BATCH_ROWS)
+  const fitsFirstBatch = mostRows(sql) <= Math.min(rowCap, FIRST_BATCH_ROWS)
   const wanted = {
     wantedRows: rowCap + 1, // one more than the cap tells whether there are more
     batchBytes: CAPPED_BATCH_BYTES,
-    whileFetching,
     frame,
     endsAtOnce: isSmall || fitsFirstBatch,
     hasServerNames,
@@ -103,8 +92,6 @@ interface ReadManner {
   readonly hasAliases?: boolean
   /** Whether it is a question of ours: see `InnerStatement`. */
   readonly hasServerNames?: boolean | undefined
-  /** Whether Ketrel itself asks, and not the user, whose conditions may depend on how dates are written. */
-  readonly isOwn?: boolean | undefined
 }
 
 export interface CountedResult {
@@ -123,9 +110,8 @@ export async function readCapped(
   sql: string,
   { maxRows, maxBytes = MAX_RESULT_BYTES, frame, hasAliases }: CappedOptions,
 ): Promise<CountedResult> {
-  const rewrite = rewrittenOutput(session)
   assertNotCancelled(session)
-  const statement = session.open(sql, [], { ...frame, rewrite })
+  const statement = session.open(sql, [], frame)
   const { rows, droppedRows, completed, fields } = await statement.read(
     COUNT_CEILING,
     2 * MAX_RESULT_BYTES,
@@ -154,14 +140,12 @@ export async function* streamRows(
   session: PostgresSession,
   sql: string,
   params?: readonly unknown[],
-  { csv, isOwn }: { csv?: CsvExportOptions | undefined; isOwn?: boolean | undefined } = {},
+  csv?: CsvExportOptions,
 ): AsyncGenerator<ExportBatch> {
   const lines = csv && new CsvLines(csv)
   let columns: ColumnMeta[] | undefined
-  const whileFetching = isOwn ? await fixedOutput(session, sql) : undefined
   for await (const batch of batches(connection, session, sql, params, {
     ahead: true,
-    whileFetching,
     lines,
   })) {
     const { fields, rows, written } = whole(batch)
@@ -183,7 +167,6 @@ async function* batches(
     ahead = false,
     wantedRows = Infinity,
     batchBytes = Infinity,
-    whileFetching,
     lines,
     finishesWrites = false,
     frame,
@@ -191,12 +174,9 @@ async function* batches(
     hasServerNames,
   }: BatchOptions = {},
 ): AsyncGenerator<Batch> {
-  const rewrite = whileFetching ? undefined : rewrittenOutput(session)
   assertNotCancelled(session)
   const statement = session.open(sql, params, {
     ...frame,
-    whileFetching,
-    rewrite,
     lines,
     hasServerNames,
   })
@@ -247,7 +227,6 @@ interface BatchOptions extends Pick<ReadManner, 'frame' | 'hasServerNames'> {
   readonly ahead?: boolean
   readonly wantedRows?: number
   readonly batchBytes?: number
-  readonly whileFetching?: WhileFetching | undefined
   readonly finishesWrites?: boolean
 }
 

@@ -21,7 +21,6 @@ export function reportedSetting(
     | 'server_encoding'
     | 'DateStyle'
     | 'IntervalStyle'
-    | 'TimeZone'
     | 'standard_conforming_strings',
 ): string | undefined {
   return reportedBy.get(client)?.get(name)

@@ -13,10 +13,10 @@ import { answerInTime } from '../patient-connect'
 import { PatientWait } from '../patient-wait'
 import { settledWithin } from '../settled-within'
 import { hungUp } from '../statement-refusals'
-import { HAS_OTHER_OUTPUT } from './fixed-output'
 import { guarded, TELLS_WRITES, TELLS_WRITES_BY_NAME, type GuardedRun } from './guarded-run'
 import { STARTED_AT } from './leftover-session'
 import { refuseSessionStatement } from './pooling'
+import { reportedSetting } from './reported-settings'
 import { REACHES_FILES } from './refuse-hidden-sql'
 import type { PostgresSession } from './session'
 
@@ -45,10 +45,15 @@ export class SessionReadiness {
 
   /** Learns what a new session is and can, and sets it up for us. Resolves to the server's version. */
   async prepare(session: PostgresSession): Promise<string | undefined> {
-    const { processID } = session.client as unknown as { processID: number | null }
+    const { client } = session
+    const { processID } = client as unknown as { processID: number | null }
     const isReadOnly = this.connection.config().readOnly === true
     const askedAt = performance.now()
-    const prepare = (sql: string) => session.ask(sql, [processID, isReadOnly])
+    const hasOtherDates = !(reportedSetting(client, 'DateStyle') ?? 'ISO').startsWith('ISO')
+    const hasOtherIntervals =
+      (reportedSetting(client, 'IntervalStyle') ?? 'postgres') !== 'postgres'
+    const params = [processID, isReadOnly, hasOtherDates, hasOtherIntervals]
+    const prepare = (sql: string) => session.ask(sql, params)
     const preparing = prepare(PREPARE_SQL).catch((error: unknown) => {
       if (errorInfoOf(error)?.code !== INSUFFICIENT_PRIVILEGE) throw error
       return prepare(PREPARE_WITHOUT_CATALOGUES_SQL)
@@ -56,14 +61,13 @@ export class SessionReadiness {
     const { rows } = await answerInTime(preparing)
     this.roundTripMs = Math.min(Math.round(performance.now() - askedAt), LONGEST_ROUND_TRIP_MS)
     const [pid, startedAt, isOwn, version, number, ...known] = rows[0] ?? []
-    const [tellsWrites, reachesFiles, hasOtherOutput, seesFunctions] = known
+    const [tellsWrites, reachesFiles, seesFunctions] = known
     session.backend = { pid: pid as number, startedAt: startedAt as string }
     session.isPooled = isOwn === false
     session.serverVersion = Number(number)
     session.tellsWrites = tellsWrites === true
     session.reachesFiles = reachesFiles === true
     session.seesFunctions = seesFunctions === true
-    session.mayHaveOtherOutput = hasOtherOutput === true
     return version as string | undefined
   }
 
@@ -164,13 +168,20 @@ const ROUND_TRIPS_OF_A_LOGIN = 8 // with TLS, and a question after it
 const LONGEST_ROUND_TRIP_MS = 1_000
 const INSUFFICIENT_PRIVILEGE = '42501'
 
-// `is_own` means that the session has the server process that it was promised at the login, or that the
-// server names none. Only such a session gets the settings: with the second, newer servers notice after a
-// few seconds when we are gone, and stop the statement.
+// `is_own` means that the session has the server process that it was promised at the login, or that the server names
+// none. Only such a session gets the settings. The first four let dates, intervals, bytes and fractions come in the same
+// forms for every role, since an exported file would else mean something else elsewhere; `ISO` leaves it to the user
+// whether the day or the month comes first. With the last, newer servers notice after a few seconds when we are gone, and
+// stop the statement.
 const prepareSql = ({ tellsWrites, reachesFiles, seesFunctions, ...login }: KnownByLogin) => `
   SELECT pg_backend_pid(), ${STARTED_AT}, is_own, version(),
-    current_setting('server_version_num')::int4, ${tellsWrites}, ${reachesFiles}, ${HAS_OTHER_OUTPUT}, ${seesFunctions},
+    current_setting('server_version_num')::int4, ${tellsWrites}, ${reachesFiles}, ${seesFunctions},
     CASE WHEN is_own THEN set_config('bytea_output', 'hex', false) END,
+    CASE WHEN is_own AND $3::boolean THEN set_config('DateStyle', 'ISO', false) END,
+    CASE WHEN is_own AND $4::boolean THEN set_config('IntervalStyle', 'postgres', false) END,
+    CASE WHEN is_own AND current_setting('server_version_num')::int4 >= 120000
+      AND current_setting('extra_float_digits')::int4 < 1
+    THEN set_config('extra_float_digits', '1', false) END,
     CASE WHEN is_own AND $2::boolean THEN set_config('default_transaction_read_only', 'on', false) END,
     CASE WHEN is_own AND version() LIKE '%linux%' AND ${login.neverChecksClient}
     THEN set_config('client_connection_check_interval', '5s', false) END

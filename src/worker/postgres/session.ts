@@ -6,7 +6,6 @@ import type { TxnState } from '../../shared/history/txn-state'
 import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { STOPPED_BY_TIMEOUT } from '../statement-refusals'
 import { hangUp, type DialedSession } from './dial'
-import { NAMES_OUTPUT } from './fixed-output'
 import { isUtf8, withEncodingHint } from './foreign-encoding'
 import { KeptRole } from './kept-role'
 import { reportedSetting } from './reported-settings'
@@ -48,8 +47,6 @@ export class PostgresSession {
   liftedTimeout: string | undefined
   lastAnswerAt = Date.now()
   readonly keptRole: KeptRole = new KeptRole(this)
-  /** Whether the server may write fractions or bytes in other forms than we read. */
-  mayHaveOtherOutput = false
   /**
    * Whether the open transaction only guards a single statement. `txnState` does not show such a
    * transaction.
@@ -202,7 +199,6 @@ export class PostgresSession {
     params: readonly unknown[] | undefined,
     options: StatementOptions = {},
   ): Statement {
-    this.mayHaveOtherOutput ||= NAMES_OUTPUT.test(sql)
     const limit = this.#limitTime()
     const end = (error: unknown): unknown => {
       clearTimeout(limit?.timer)

@@ -10,7 +10,6 @@ import { asksForGenericPlan } from './asks-for-generic-plan'
 import { cellConverter, toParameter } from './cells'
 import type { CsvLines } from './csv-lines'
 import { AROUND_QUESTION } from './server-names'
-import type { Rewrite } from './fixed-forms'
 import type { WireRow } from './wire-reader'
 
 export interface Field {
@@ -61,19 +60,7 @@ export interface StatementOptions {
   readonly before?: readonly InnerStatement[] | undefined
   readonly after?: readonly InnerStatement[] | undefined
   readonly lines?: CsvLines | undefined // what takes the rows
-  readonly whileFetching?: WhileFetching | undefined // only for statements that are read in batches
   readonly hasServerNames?: boolean | undefined // as of an `InnerStatement`
-  /** Returns what rewrites the values of a type. */
-  readonly rewrite?: ((typeOid: number) => Rewrite | undefined) | undefined
-}
-
-/**
- * Settings to change before the rows of a statement are fetched, and how to restore them if the transaction
- * goes on.
- */
-export interface WhileFetching {
-  readonly change: string
-  restore(before: Row): InnerStatement
 }
 
 const ALL_ROWS = 0
@@ -108,7 +95,6 @@ export class Statement implements pg.Submittable {
   #isCancelled = false
   /** The statements whose answers are still to come, in the order in which they were sent. */
   readonly #expected: ('itself' | InnerAnswer)[] = []
-  #restore: InnerStatement | undefined
   #endTrial: (() => void) | undefined
 
   /**
@@ -197,7 +183,7 @@ export class Statement implements pg.Submittable {
   submit(connection: pg.Connection): void {
     this.#connection = connection as unknown as Connection
     const { params } = this
-    const { before = [], after = [], whileFetching } = this.options
+    const { before = [], after = [] } = this.options
     const isAlone = params?.length === 0 && before.length + after.length === 0
     this.#endTrial = this.options.startTrial?.()
     if (!params || (isAlone && asksForGenericPlan(this.sql))) {
@@ -215,15 +201,6 @@ export class Statement implements pg.Submittable {
         this.#runInner(connection, inner, (outcome) => this.outcomesBefore.push(outcome))
       }
       this.#prepare(connection, { ...this.options, sql: this.sql, params })
-      // The settings change here: the server has read the text under the user's own, and has not computed a
-      // row yet.
-      if (whileFetching) {
-        const change = { sql: whileFetching.change, hasServerNames: true }
-        this.#runInner(connection, change, ({ rows: [before] }) => {
-          const goesOn = this.client.getTransactionStatus() === 'T'
-          if (goesOn && before) this.#restore = whileFetching.restore(before)
-        })
-      }
       connection.describe({ type: 'P' }, true)
       this.#execute(connection)
     })
@@ -233,17 +210,15 @@ export class Statement implements pg.Submittable {
 
   handleRowDescription({ fields }: { fields: Field[] }): void {
     const [next] = this.#expected
-    const { rewrite } = this.options
-    const converterOf = (typeOid: number) => cellConverter(typeOid) ?? rewrite?.(typeOid)
     const converted = fields.flatMap(({ dataTypeID }, index) => {
-      const convert = converterOf(dataTypeID)
+      const convert = cellConverter(dataTypeID)
       return convert ? [{ index, convert }] : []
     })
     if (typeof next === 'object') next.converted = converted
     else {
       this.#fields = fields
       this.#converted = converted
-      this.options.lines?.begin(fields, converterOf)
+      this.options.lines?.begin(fields)
     }
   }
 
@@ -378,8 +353,6 @@ export class Statement implements pg.Submittable {
     this.#state = 'ending'
     connection.close({ type: 'P' }, true)
     this.#restoreNames(connection, this.options)
-    if (this.#restore) this.#runInner(connection, { ...this.#restore, hasServerNames: true })
-    this.#restore = undefined
     for (const inner of this.options.after ?? []) this.#runInner(connection, inner)
     connection.sync()
   }

@@ -8,18 +8,11 @@ import { builtFolder } from '../system/shell-facts'
 import type * as disk from './disk'
 export type { FileFacts, FoundFile } from './disk'
 import type { Answer, Call } from './serve-files'
-import {
-  ANSWER_WITHIN_MS,
-  FLUSH_WITHIN_MS,
-  isReadyToRun,
-  sharedClock,
-  SilentError,
-  busyTime,
-} from './still-working'
+import { ANSWER_WITHIN_MS, sharedClock, SilentError } from './still-working'
 
 const START_WITHIN_MS = 30_000
 const ENDED = 'The process that reads files has ended. Try again.'
-const LOOK_AGAIN_MS = ANSWER_WITHIN_MS / 10
+const ON_ITS_WAY_MS = 1_000 // an answer that was sent in time
 const SENT_IN_A_MS = 4_000 // bytes that reach the other process even on a busy machine
 const MOST_AT_ONCE = 4
 const PART_BYTES = 128 * 1024
@@ -61,7 +54,7 @@ export function holdFileProcess<Module>(module: string): HeldFileProcess<Module>
   }
 }
 
-type Wanted = Omit<Call, 'until' | 'busyBefore'>
+type Wanted = Omit<Call, 'until'>
 
 function functionsOf<Module>(
   module: string,
@@ -156,18 +149,8 @@ class FileProcess {
         const wait = (forMs: number) => {
           clearTimeout(timer)
           if (forMs === Infinity) return
-          const since = sharedClock()
-          const busyBefore = busyTime(child.pid)
-          const look = () => {
-            const passed = sharedClock() - since
-            const busy = busyTime(child.pid) - busyBefore
-            const isBusy = isReadyToRun(child.pid) && passed < forMs + FLUSH_WITHIN_MS
-            if (isBusy || passed - busy < forMs + LOOK_AGAIN_MS) {
-              timer = setTimeout(look, LOOK_AGAIN_MS)
-            } else giveUp()
-          }
           // When we were busy ourselves, the answer may have come meanwhile and is read first.
-          timer = setTimeout(() => (timer = setTimeout(look, LOOK_AGAIN_MS)), forMs)
+          timer = setTimeout(() => (timer = setTimeout(giveUp, ON_ITS_WAY_MS)), forMs)
         }
         this.#answer = (answer) => {
           if (answer instanceof Error) return reject(answer)
@@ -181,8 +164,7 @@ class FileProcess {
         }
         wait(firstSignWithin)
         const until = sharedClock() + firstSignWithin
-        const call: Call = { ...wanted, until, busyBefore: busyTime(child.pid) }
-        child.send(call, (error) => error && reject(error))
+        child.send({ ...wanted, until } satisfies Call, (error) => error && reject(error))
       })
     } finally {
       clearTimeout(timer)

@@ -1,13 +1,12 @@
 // The inner side of a file process: runs one function after the other, as `inFileProcess` asks for them.
 
-import { beginWork, sharedClock, SilentError, ownBusyTime, type Working } from './still-working'
+import { beginWork, sharedClock, SilentError, type Working } from './still-working'
 
 export interface Call {
   readonly module: string
   readonly name: string
   readonly args: readonly unknown[]
   readonly until: number // when the caller stops waiting for a first sign, by `sharedClock`
-  readonly busyBefore: number // `busyTime` of this process when the call was sent
 }
 export type Answer =
   | Working
@@ -26,10 +25,10 @@ export function leaveUnanswered(paths: readonly string[]): void {
 export function serveFiles(modules: Readonly<Record<string, Module>>): void {
   const send = (answer: Answer) => void process.send?.(answer, () => {})
   process.on('disconnect', () => process.exit())
-  process.on('message', async ({ module, name, args, until, busyBefore }: Call) => {
+  process.on('message', async ({ module, name, args, until }: Call) => {
     try {
       // As after a sleep. The user has been told that nothing was done.
-      if (sharedClock() - (ownBusyTime() - busyBefore) > until) throw new SilentError()
+      if (sharedClock() > until) throw new SilentError()
       beginWork(send)
       const run = modules[module]?.[name] as (...args: readonly unknown[]) => unknown
       const value = await run(...args)

@@ -1,11 +1,8 @@
 // Signs of life of a file process. Whoever waits for it gives it up when it says nothing for a while, so what
-// takes many calls of the disk says between them that the disk still answers. Only the disk's time counts: on a busy
-// machine a process may wait longer for a processor than any drive may take.
+// takes many calls of the disk says between them that the disk still answers.
 
-import { openSync, readFileSync, readSync } from 'node:fs'
-
-/** How long one call of the disk may take before its drive counts as silent. */
-export const ANSWER_WITHIN_MS = 2_000
+/** How long one call of the disk may take before its drive counts as silent, also on a busy machine. */
+export const ANSWER_WITHIN_MS = 5_000
 
 /** Writing down what the system has only in memory takes long on a slow drive that works. */
 export const FLUSH_WITHIN_MS = 30_000
@@ -23,51 +20,15 @@ export function sharedClock(): number {
   return Number(process.hrtime.bigint() / 1_000_000n)
 }
 
-/** How long a process has computed, or could have and waited for a processor, in milliseconds. Only Linux says so. */
-export function busyTime(pid: number | undefined): number {
-  try {
-    return millisecondsIn(readFileSync(`/proc/${pid}/schedstat`, 'latin1'))
-  } catch {
-    return 0
-  }
-}
-
-/** Whether a process could go on and only waits for a processor. */
-export function isReadyToRun(pid: number | undefined): boolean {
-  try {
-    return /\) R /.test(readFileSync(`/proc/${pid}/stat`, 'latin1'))
-  } catch {
-    return false
-  }
-}
-
-let ownTimes: number | undefined // stays open, since it is read again and again
-const buffer = Buffer.alloc(100)
-
-/** The same for this process. */
-export function ownBusyTime(): number {
-  try {
-    ownTimes ??= openSync('/proc/self/schedstat', 'r')
-    return millisecondsIn(buffer.toString('latin1', 0, readSync(ownTimes, buffer, 0, 100, 0)))
-  } catch {
-    return 0
-  }
-}
-
-function millisecondsIn(schedstat: string): number {
-  const [ran = 0, waited = 0] = schedstat.split(' ').map(Number)
-  return (ran + waited) / 1_000_000
-}
-
 let tell: ((sign: Working) => void) | undefined
-let lastAt = 0 // without the time in which we were busy
+let lastAt = 0
 let toldAt = 0
 let toldWithinMs = ANSWER_WITHIN_MS
 
 /** Begins a piece of work. Outside of a file process nobody listens, and nothing is given up. */
 export function beginWork(listener: (sign: Working) => void): void {
   tell = listener
-  lastAt = performance.now() - ownBusyTime()
+  lastAt = performance.now()
   sign(ANSWER_WITHIN_MS)
 }
 
@@ -77,7 +38,7 @@ export function beginWork(listener: (sign: Working) => void): void {
  */
 export function stillWorking(withinMs = ANSWER_WITHIN_MS): void {
   if (!tell) return
-  const now = performance.now() - ownBusyTime()
+  const now = performance.now()
   if (now - lastAt > toldWithinMs) throw new SilentError()
   lastAt = now
   if (withinMs !== toldWithinMs || now - toldAt > TELL_EVERY_MS) sign(withinMs)

@@ -28,28 +28,13 @@ export function neededFirst(diff: SchemaDiff, from: SchemaInfo, to: SchemaInfo):
       elements.has(plainIdent(name)) || elements.has(qualifiedName(schema, name)),
   )
   const newTypes = usedTypes.filter((type) => !typesBefore.has(relationKey(type)))
-  // The schema does not list the types of extensions, nor which of them brings one.
-  const own = new Set(
-    usedTypes.flatMap(({ schema, name }) => [plainIdent(name), qualifiedName(schema, name)]),
-  )
-  const needsExtension =
-    [...elements].some((type) => !own.has(type) && !BUILT_IN.test(type)) ||
-    // Such an index may need an extension for ordinary types.
-    to.indexes?.some(
-      (index) => addedKeys.has(ownerKey(index)) && GIST_OR_GIN.test(index.definition),
-    )
   const extensionsBefore = new Set(from.extensions.map(({ name }) => name))
-  const newExtensions = needsExtension
-    ? to.extensions.filter(({ name }) => !extensionsBefore.has(name))
-    : []
+  // Nobody knows which extension brings a type or an index method.
+  const newExtensions =
+    types.size > 0 ? to.extensions.filter(({ name }) => !extensionsBefore.has(name)) : []
   return [
     ...[...newSchemas].map((name) => `schema ${plainIdent(name)}`),
-    ...newExtensions.map(({ name }) => `extension ${plainIdent(name)}`),
+    ...newExtensions.map(({ name }) => `extension ${plainIdent(name)} if it is used`),
     ...newTypes.map(({ schema, name }) => `type ${qualifiedName(schema, name)}`),
   ]
 }
-
-const GIST_OR_GIN = / USING (?:gist|gin) /
-
-const BUILT_IN =
-  /^(?:"char"|(?:aclitem|bigint|bit|boolean|box|bytea|char|character|cid|cidr|circle|date|double|inet|integer|interval|json|jsonb|jsonpath|line|lseg|macaddr|macaddr8|money|name|numeric|oid|path|pg_lsn|pg_snapshot|point|polygon|real|refcursor|reg[a-z]+|smallint|text|tid|time|timestamp|tsquery|tsvector|txid_snapshot|uuid|xid|xid8|xml|(?:int4|int8|num|ts|tstz|date)(?:multi)?range)\b)/

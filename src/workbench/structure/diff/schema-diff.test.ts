@@ -142,7 +142,9 @@ test('says which schema and type the new columns need', () => {
   const items = schemaOf({ t: { columns: [{ dataType: 'vector(3)' }] } })
   const vector = { name: 'vector', schema: 'public', version: '0.8' }
   const found = compare(schemaOf({}), { ...items, extensions: [vector] })
-  expect(found.script).toContain('-- To be made before this runs: extension vector.\n')
+  expect(found.script).toContain(
+    '-- To be made before this runs: extension vector if it is used.\n',
+  )
 })
 
 // The server's own words. Columns may be called like types, functions and parts of dates.

@@ -11,12 +11,13 @@ import { lossOf } from '../shared/errors/loss'
 import { noticesOf } from '../shared/errors/failure-notices'
 import { isServerAnswer } from '../shared/errors/server-answer'
 import { readWorkerRequest } from '../shared/protocol/read-worker-request'
+import { requestFacts } from '../shared/protocol/request-facts'
 import type { WorkerRequest } from '../shared/protocol/worker-request'
 import type { WorkerError, WorkerReply, WorkerResponse } from '../shared/protocol/worker-response'
 import { Jobs } from './jobs'
 import { OpenSession } from './open-session'
 import type { RequestHandlers } from './request-handlers'
-import { RequestScheduler, runsOnPrimary } from './request-scheduler'
+import { RequestScheduler } from './request-scheduler'
 import { exportRequests } from './requests/export-requests'
 import { notificationRequests } from './requests/notification-requests'
 import { opensearchRequests } from './requests/opensearch-requests'
@@ -96,7 +97,7 @@ function errorReply(
   const isUnsent = isLost && (isKnown || isNowhere)
   const notices = noticesOf(thrown)
   const maybeApplied = lossOf(thrown) === 'maybe-applied'
-  const txnState = !isLost && runsOnPrimary(kind) && session.sql?.getTxnState()
+  const txnState = !isLost && requestFacts[kind].starts === 'primary' && session.sql?.getTxnState()
   return {
     kind: 'error',
     id,

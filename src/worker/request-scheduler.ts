@@ -1,46 +1,8 @@
 // When may the handler of a request start? Each database session takes one statement at a time, and what
 // was meant for one connection must never run on the next.
 
+import { requestFacts, type Lane } from '../shared/protocol/request-facts'
 import type { WorkerRequestKind } from '../shared/protocol/worker-request'
-
-type Lane = 'lifecycle' | 'primary' | 'aux'
-
-const lanes: Partial<Record<WorkerRequestKind, Lane>> = {
-  connect: 'lifecycle',
-  disconnect: 'lifecycle',
-  setStatementTimeout: 'lifecycle',
-
-  query: 'primary',
-  commitEditBatch: 'primary',
-  applyDdl: 'primary',
-  importRun: 'primary',
-  explain: 'primary',
-  beginTxn: 'primary',
-  commitTxn: 'primary',
-  rollbackTxn: 'primary',
-  safeRunStart: 'primary',
-  safeRunFinish: 'primary',
-  safeRunUndoLast: 'primary',
-  exportQuery: 'primary',
-
-  sidebandQuery: 'aux',
-  aiQuery: 'aux',
-}
-
-// These start at once: they act on what already runs, or use sessions of their own.
-const immediate: ReadonlySet<WorkerRequestKind> = new Set<WorkerRequestKind>([
-  'cancel',
-  'connectCancel',
-  'ping',
-  'testConnect',
-  'compareQuery',
-  'compareSchema',
-  'compareCancel',
-])
-
-export function runsOnPrimary(kind: WorkerRequestKind): boolean {
-  return lanes[kind] === 'primary'
-}
 
 export class StaleRequestError extends Error {
   override readonly name = 'StaleRequestError'
@@ -64,11 +26,11 @@ export class RequestScheduler {
    * connection changed before that.
    */
   async run<Outcome>(kind: WorkerRequestKind, handler: () => Promise<Outcome>): Promise<Outcome> {
-    if (immediate.has(kind)) return handler()
-    const lane = lanes[kind]
-    if (lane === 'lifecycle') {
+    const { starts } = requestFacts[kind]
+    if (starts === 'atOnce') return handler()
+    if (starts === 'lifecycle') {
       if (kind !== 'setStatementTimeout') this.#epoch++
-      return this.#queue(lane, handler)
+      return this.#queue(starts, handler)
     }
     const epoch = this.#epoch
     const connectionChanges = this.#tails.lifecycle // only those that were queued before
@@ -77,7 +39,7 @@ export class RequestScheduler {
       if (epoch !== this.#epoch) throw new StaleRequestError(kind)
       return handler()
     }
-    return lane ? this.#queue(lane, start) : start()
+    return starts === 'beside' ? start() : this.#queue(starts, start)
   }
 
   #queue<Outcome>(lane: Lane, step: () => Promise<Outcome>): Promise<Outcome> {

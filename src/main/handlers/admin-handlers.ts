@@ -11,7 +11,7 @@ import {
 } from '../../shared/admin/admin-jobs'
 import { parseToolMajor } from '../../shared/admin/tool-major'
 import { BACKUP_NEEDS_SESSION } from '../../shared/connections/pooling'
-import { assertAllowedOnReadOnly } from '../../shared/sql/assert-allowed-on-read-only'
+import { ReadOnlyViolationError } from '../../shared/sql/assert-allowed-on-read-only'
 import { settingsUnknownTo } from '../../shared/sql/settings-of-dumps'
 import type { AppContext } from '../app-context'
 import { backupFolder, backupFolderDisk, openBackupFile } from '../backup/backup-file'
@@ -88,7 +88,7 @@ export function adminHandlers(app: AppContext) {
       restoreBegins = new AbortController()
       const { signal } = restoreBegins
       const origin = await session.origin()
-      if (session.isReadOnly) assertAllowedOnReadOnly({ kind: 'adminRestore' })
+      if (session.isReadOnly) throw new ReadOnlyViolationError('restoring a backup')
       const target = await postgresSession()
       const backup = await files.stat(filePath)
       if (kind === 'plain' && backup.isFolder) {

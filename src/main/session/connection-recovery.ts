@@ -6,11 +6,12 @@ import { isLoginRefused } from '../../shared/connections/login-refused'
 import { errorText } from '../../shared/errors/error-text'
 import type { Loss } from '../../shared/errors/loss'
 import { NOT_RERUN, NOT_SENT, TRANSACTION_LOST } from '../../shared/errors/may-have-committed'
+import { requestFacts, type RecoveryPolicy } from '../../shared/protocol/request-facts'
+import type { SentRequest } from '../../shared/protocol/worker-request'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
-import type { RecoveryPolicy } from '../connections/recovery-policy'
 import { logger } from '../log/logger'
 import { isLostConnection, isTxnLost, isUnsent } from './worker-failure'
-import type { RetainedSession, SentRequest } from './database-session'
+import type { RetainedSession } from './database-session'
 
 export interface RecoverableSession {
   readonly retainedSession: RetainedSession | undefined
@@ -159,20 +160,10 @@ export class ConnectionRecovery {
 }
 
 function isOfUsersTransaction(request: SentRequest): boolean {
-  return request.kind === 'query' ? !request.internal : TRANSACTION_KINDS.has(request.kind)
+  if (request.kind === 'query') return !request.internal
+  if (request.kind === 'explain' || request.kind === 'exportQuery') return false
+  return requestFacts[request.kind].starts === 'primary'
 }
-
-const TRANSACTION_KINDS: ReadonlySet<SentRequest['kind']> = new Set<SentRequest['kind']>([
-  'beginTxn',
-  'commitTxn',
-  'rollbackTxn',
-  'commitEditBatch',
-  'safeRunStart',
-  'safeRunFinish',
-  'safeRunUndoLast',
-  'applyDdl',
-  'importRun',
-])
 
 /** Whether an answer says that a change was not made, which may be due to a lost connection. */
 function tellsFailure(answer: unknown): boolean {

@@ -5,7 +5,8 @@
 import { randomUUID } from 'node:crypto'
 import type { ConnectionConfig, ConnectionEngine } from '../../shared/connections/connection-config'
 import type { Pooling } from '../../shared/connections/pooling'
-import type { WorkerRequestInput, WorkerRequestKind } from '../../shared/protocol/worker-request'
+import { requestFacts } from '../../shared/protocol/request-facts'
+import type { SentRequest } from '../../shared/protocol/worker-request'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
 import { openedRows } from '../../shared/results/open-rows'
 import type { SendRowsAhead } from '../../shared/results/packed-rows'
@@ -49,9 +50,6 @@ export function targetOf(session: RetainedSession | undefined) {
 
 export type Connected = Extract<WorkerReply, { kind: 'connected' }>
 
-type WithoutId<Request> = Request extends unknown ? Omit<Request, 'id'> : never
-/** A request as its sender writes it. `callWorker` adds the id. */
-export type SentRequest = WithoutId<WorkerRequestInput>
 export type CallWorker = DatabaseSession['callWorker']
 
 export interface SessionParts {
@@ -61,23 +59,6 @@ export interface SessionParts {
   readonly connections: ConnectionServices
   readonly push: PushToPage
 }
-
-// Requests that connecting and disconnecting send themselves, so they must not wait for the end of either.
-const SESSION_PLUMBING_KINDS: ReadonlySet<WorkerRequestKind> = new Set<WorkerRequestKind>([
-  'connect',
-  'disconnect',
-  'testConnect',
-  'ping',
-])
-
-// Requests that open a session of their own, or are about every session from now on.
-const OWN_SESSION_KINDS: ReadonlySet<WorkerRequestKind> = new Set<WorkerRequestKind>([
-  'compareQuery',
-  'compareSchema',
-  'compareCancel',
-  'exportRows',
-  'setStatementTimeout',
-])
 
 const LOOK_UP = { kind: 'sidebandQuery', sql: 'SELECT 1', timeoutMs: 5_000 } as const
 
@@ -168,8 +149,9 @@ export class DatabaseSession implements RecoverableSession {
       return answer as Extract<WorkerReply, { kind: Kind }>
     }
     const cancelsBefore = this.#cancels
-    if (OWN_SESSION_KINDS.has(request.kind)) await this.settled()
-    else if (!SESSION_PLUMBING_KINDS.has(request.kind)) await this.#settledOnSame()
+    const { whileConnecting } = requestFacts[request.kind]
+    if (whileConnecting === 'waits') await this.settled()
+    else if (whileConnecting !== 'sent') await this.#settledOnSame()
     if (this.#retained?.config.readOnly) assertAllowedOnReadOnly(request, this.#retained.engine)
     const engine = this.#retained?.engine
     const policy = () => recoveryPolicy(request, engine)

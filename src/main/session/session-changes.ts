@@ -6,7 +6,7 @@ import { heldInSession } from '../../shared/sql/held-in-session'
 import { SET_CONFIG_LASTS } from '../../shared/sql/set-config-lasts'
 import { runSkeletonWithNames, skeletonKeyword } from '../../shared/sql/sql-skeleton'
 import { changesConnection } from '../../shared/sql/sqlite-pragma'
-import type { SentRequest } from './database-session'
+import type { SentRequest } from '../../shared/protocol/worker-request'
 import { userVariables } from './user-variables'
 
 export type SentStatement = Extract<SentRequest, { kind: 'query' }>

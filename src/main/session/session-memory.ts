@@ -8,7 +8,7 @@ import { hasSideEffectCall, hasUnknownCall } from '../../shared/sql/function-cal
 import { isTxnExemptSql } from '../../shared/sql/is-txn-exempt-sql'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { leadingKeyword, runSkeletonWithNames } from '../../shared/sql/sql-skeleton'
-import type { SentRequest } from './database-session'
+import type { SentRequest } from '../../shared/protocol/worker-request'
 import {
   headOf,
   sessionChanges,

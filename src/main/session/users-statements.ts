@@ -1,7 +1,7 @@
 // Which statements of a request are the user's own, and run in their session? The page sends others to show tables and
 // to fill its lists.
 
-import type { SentRequest } from './database-session'
+import type { SentRequest } from '../../shared/protocol/worker-request'
 
 /** Undefined for any other request. Empty for a file of statements, which nobody has read yet. */
 export function usersStatements(request: SentRequest): readonly string[] | undefined {

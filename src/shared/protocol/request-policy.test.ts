@@ -5,9 +5,9 @@ import {
   ipcDeadlineMs,
   nextBackoffMs,
 } from './request-policy'
-import type { WorkerRequestInput } from './worker-request'
+import type { WorkerRequestInput, WorkerRequestKind } from './worker-request'
 
-test.each<[string, { timeoutMs?: number } | undefined, number | null]>([
+test.each<[WorkerRequestKind, { timeoutMs?: number } | undefined, number | null]>([
   ['query', undefined, null],
   ['connect', undefined, 60_000],
   ['osSearch', { timeoutMs: 5_000 }, 15_000],
@@ -16,7 +16,6 @@ test.each<[string, { timeoutMs?: number } | undefined, number | null]>([
   ['osRequest', { timeoutMs: 9_000_000_000 }, 2_147_483_647], // the longest timer of Node
   ['compareQuery', { timeoutMs: 300_000 }, 90_000],
   ['osFieldStats', { timeoutMs: 5_000 }, 120_000],
-  ['constructor', undefined, 120_000], // no kind at all
 ])('%s with %o is given up after %s ms', (kind, request, deadline) => {
   expect(ipcDeadlineMs(kind, request)).toBe(deadline)
 })
@@ -41,12 +40,8 @@ test.each<[WorkerRequestInput, WorkerRequestInput | null]>([
 })
 
 test('a hung Safe Run never costs the worker', () => {
-  expect(['aiQuery', 'connect', 'safeRunStart', 'exportRows'].map(holdsExclusiveLane)).toEqual([
-    true,
-    true,
-    false,
-    false,
-  ])
+  const kinds = ['aiQuery', 'connect', 'safeRunStart', 'exportRows'] as const
+  expect(kinds.map(holdsExclusiveLane)).toEqual([true, true, false, false])
 })
 
 test('the wait before a restart doubles up to ten seconds', () => {

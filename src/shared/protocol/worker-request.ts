@@ -234,6 +234,9 @@ export type WorkerRequestOf<Kind extends WorkerRequestKind> = Extract<WorkerRequ
 
 /** A request as its sender writes it: what has a default may be left out. */
 export type WorkerRequestInput = z.input<typeof WorkerRequest>
+type WithoutId<Request> = Request extends unknown ? Omit<Request, 'id'> : never
+/** The same without the id, which is added on the way to the worker. */
+export type SentRequest = WithoutId<WorkerRequestInput>
 
 function request<Kind extends string, Fields extends z.core.$ZodLooseShape = object>(
   kind: Kind,

@@ -2,7 +2,8 @@
 // before anything is sent.
 
 import { isOsReadRequest, isReadOnlyOsSql } from '../opensearch/read-policy'
-import type { WorkerRequest } from '../protocol/worker-request'
+import { requestFacts } from '../protocol/request-facts'
+import type { SentRequest, WorkerRequestKind } from '../protocol/worker-request'
 import { isRedisReadCommand } from '../redis/classify-redis-command'
 import { sqlReadOnlyEscapeReason } from './read-only-escape-reason'
 import { splitSqlStatements } from './split-statements'
@@ -15,43 +16,34 @@ export class ReadOnlyViolationError extends Error {
   }
 }
 
-type Request = { readonly kind: WorkerRequest['kind'] | 'adminRestore' }
-
 /** Throws `ReadOnlyViolationError` when the request would change something. */
-export function assertAllowedOnReadOnly(request: Request, engine?: string): void {
-  const refused = refusedPart(request as { kind: string } & Record<string, unknown>, engine)
+export function assertAllowedOnReadOnly(request: SentRequest, engine = 'postgres'): void {
+  const refused = refusedPart(request, engine)
   if (refused !== null) throw new ReadOnlyViolationError(refused)
 }
 
-function refusedPart(
-  request: { kind: string } & Record<string, unknown>,
-  engine = 'postgres',
-): string | null {
-  const text = (field: string) => {
-    const value = request[field]
-    return typeof value === 'string' ? value : ''
-  }
+function refusedPart(request: SentRequest, engine: string): string | null {
   switch (request.kind) {
     case 'query':
     case 'sidebandQuery':
     case 'aiQuery':
     case 'exportQuery':
-      return scriptReason(engine, text('sql'))
-    case 'redisCommand': {
-      const parts = Array.isArray(request.parts) ? request.parts.map(String) : []
-      return isRedisReadCommand(parts) ? null : (parts[0]?.toUpperCase() ?? 'COMMAND')
-    }
+      return scriptReason(engine, request.sql)
+    case 'redisCommand':
+      return isRedisReadCommand(request.parts) ? null : request.parts[0]!.toUpperCase()
     case 'redisDeleteByPattern':
       return request.dryRun === false ? 'deleting keys' : null
     case 'osSql':
-      return text('query') === '' || isReadOnlyOsSql(text('query')) ? null : 'this SQL statement'
+      // The next page of an answer is asked for without a statement.
+      return request.query === '' || isReadOnlyOsSql(request.query) ? null : 'this SQL statement'
     case 'osRequest': {
-      const method = text('method').toUpperCase()
-      if (isOsReadRequest(method, text('path'), request.body)) return null
-      return method === '' ? 'this request' : `${method} request`
+      const { method, path, body } = request
+      return isOsReadRequest(method, path, body) ? null : `${method} request`
     }
-    default:
-      return isWriteKind(request.kind) ? describeKind(request.kind) : null
+    default: {
+      const { writes } = requestFacts[request.kind]
+      return writes ? describeKind(request.kind) : null
+    }
   }
 }
 
@@ -64,83 +56,8 @@ function scriptReason(engine: string, sql: string): string | null {
   return null
 }
 
-function isWriteKind(kind: string): boolean {
-  return !READ_KINDS.has(kind) && (WRITE_KINDS.has(kind) || WRITE_KIND_PATTERN.test(kind))
-}
-
-// Their names may sound like writes, but they stop or read something, work on a read-only session of
-// their own, or end what could never write on this one.
-const READ_KINDS = new Set<string>([
-  'connect',
-  'connectCancel',
-  'testConnect',
-  'compareQuery',
-  'compareSchema',
-  'compareCancel',
-  'disconnect',
-  'setStatementTimeout',
-  'cancel',
-  'beginTxn',
-  'commitTxn',
-  'rollbackTxn',
-  'safeRunFinish',
-  'safeRunUndoLast',
-  'redisCancel',
-  'osCancel',
-  'redisSubscribe',
-  'redisUnsubscribe',
-  'pgListen',
-  'pgUnlisten',
-  'importCancel',
-  'exportCancel',
-  'cancelAux',
-  'exportRows',
-  'sqliteBackup',
-] satisfies WorkerRequest['kind'][])
-
-const WRITE_KINDS = new Set<string>([
-  'commitEditBatch',
-  'applyDdl',
-  'importRun',
-  'redisWrite',
-  'redisDeleteKey',
-  'redisBulkDelete',
-  'redisSetTtl',
-  'osCreateIndex',
-  'osDeleteIndex',
-  'adminRestore',
-  'safeRunStart',
-  'pgNotify',
-] satisfies Request['kind'][])
-
-// Refuses a kind that was added later and forgotten above.
-const WRITE_KIND_PATTERN =
-  /write|delete|del$|remove|rem$|create|insert|update|upsert|put|set(?!tings)|ttl|rename|flush|drop|truncate|push|add$|reindex|bulk|commit/i
-
-export function describeKind(kind: string): string {
-  switch (kind) {
-    case 'commitEditBatch':
-      return 'committing grid edits'
-    case 'applyDdl':
-      return 'changing the table structure'
-    case 'importRun':
-      return 'importing data'
-    case 'redisWrite':
-      return 'writing keys'
-    case 'redisDeleteKey':
-    case 'redisBulkDelete':
-      return 'deleting keys'
-    case 'redisSetTtl':
-      return 'changing a TTL'
-    case 'osCreateIndex':
-      return 'creating an index'
-    case 'osDeleteIndex':
-      return 'deleting an index'
-    case 'adminRestore':
-      return 'restoring a backup'
-    case 'safeRunStart':
-      return 'Safe Run of a write'
-    default:
-      return kind
-  }
+/** What a request of this kind does, as a refusal names it. */
+export function describeKind(kind: WorkerRequestKind): string {
+  const { writes } = requestFacts[kind]
+  return typeof writes === 'object' ? writes.by : kind
 }

@@ -4,7 +4,7 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '.
 import type { SearchForm } from './connection-form'
 import { FormRow, TextRow } from './form-row'
 import { useFormView } from './form-view'
-import { LoginRows } from './server-section'
+import { LoginRows } from './login-rows'
 import { changeForm } from './use-connection-editor'
 
 const LOGINS = { basic: 'User and password', apiKey: 'API key', sigv4: 'AWS signature' }

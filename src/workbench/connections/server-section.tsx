@@ -4,6 +4,7 @@ import { Input } from '../ui/input'
 import { fieldLabel } from './field-label'
 import { FormRow, TextRow } from './form-row'
 import { useFormView } from './form-view'
+import { LoginRows } from './login-rows'
 import { namesSentinels } from './names-sentinels'
 import { SearchLoginRows } from './search-login-rows'
 import { changeForm } from './use-connection-editor'
@@ -67,38 +68,6 @@ const DATABASE_HINT: Partial<Record<string, string>> = {
   mysql: 'All of them',
   clickhouse: 'default',
   redis: '0',
-}
-
-export function LoginRows() {
-  const { form, saved, stored } = useFormView()
-  const { engine, user } = form
-  const optional = engine === 'redis' || engine === 'opensearch'
-  return (
-    <>
-      <TextRow
-        id="conn-user"
-        label={fieldLabel('user')}
-        value={user}
-        placeholder={optional ? 'None' : undefined}
-        onChange={(to, name) => ({ ...to, user: name })}
-      />
-      <TextRow
-        id="conn-password"
-        label={fieldLabel('password')}
-        secret
-        value={form.password}
-        placeholder={stored.has('password') ? 'Unchanged' : undefined}
-        hint={
-          saved && form.password === ''
-            ? stored.has('password')
-              ? 'Leave it empty to keep the stored password.'
-              : 'The stored password is not sent to another address, user or tunnel. Type it again.'
-            : undefined
-        }
-        onChange={(to, password) => ({ ...to, password })}
-      />
-    </>
-  )
 }
 
 function SentinelRows() {

@@ -1,5 +1,6 @@
 // Turns the value of a cell into text. The whole text is edited and copied, but only its beginning is drawn,
-// since a page holds hundreds of cells.
+// since a page holds hundreds of cells. What is masked of it, and what its title says, is decided in
+// `use-grid-texts.ts`.
 
 import { cellToText } from '../store/tables/cell-to-text'
 import { isStagedCell, type DisplayRow } from './display-rows'

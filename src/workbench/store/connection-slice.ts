@@ -23,7 +23,6 @@ import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { discardAllPendingEdits, pendingEditCount, restampEdits } from './edits/edits-by-tab'
 import { ipc } from '../base/ipc'
 import { noCluster } from './opensearch/opensearch-slice'
-import { saveDraft } from './notebook/notebook-draft'
 import { noRedisServer, placeToList } from './redis/redis-slice'
 import { sameConnection, withTunnel } from '../../shared/recovery/same-target'
 import { suspendRecoveryJournal } from './recovery/recovery-journal'
@@ -32,11 +31,10 @@ import { clearTabResults } from './tabs/clear-tab-results'
 import { restoreRole } from './restore-role'
 import { executingTabId, unseenWork } from './query/primary-requests'
 import { safeRunPending } from './safe-run/safe-run-state'
-import { forgetSavedQueries } from './saved-queries-slice'
+import { withoutPassword } from './saved-connections-slice'
 import { schemaToStartIn } from './schema-slice'
 import type { Session, SessionGet, SessionSet, SliceOf } from './session'
 import { sqlBesideFiles } from './tabs/sql-beside-files'
-import { forgetPersistedTabs } from './tabs/tab-persistence'
 import type { WorkbenchTab } from './tabs/workbench-tab'
 import { tellLostTransaction } from './tell-lost-transaction'
 import { triedConnection, type TriedConnection } from './tried-connection'
@@ -73,7 +71,6 @@ export interface ConnectionSlice {
         readonly leavesSql?: true // SQL stays behind that only the same data files bring back
       })
     | null
-  savedConnections: readonly ConnectionConfig[] // most recently updated first
 
   testConnection(
     config: ConnectionConfig,
@@ -86,11 +83,6 @@ export interface ConnectionSlice {
   disconnect(): Promise<void>
   handleWorkerReset(): void
   handleConnectionRecovered(event: ConnectionRecovered): void
-  loadSavedConnections(): Promise<void>
-  saveConnectionOnly(config: ConnectionConfig): Promise<void>
-  duplicateSaved(id: string): Promise<ConnectionConfig>
-  deleteSaved(id: string): Promise<void>
-  editConnection(id: string): Promise<void>
   resolveConnectionAction(choice: 'commit' | 'discard'): Promise<void>
   cancelConnectionAction(): void
 }
@@ -294,7 +286,6 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     usesTls: null,
     usedDatabase: null,
     connectionActionGate: null,
-    savedConnections: [],
 
     async testConnection(config, ssh, { connects } = {}) {
       try {
@@ -343,52 +334,6 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
       if (activeRole !== null) void restoreRole(set, get, 'Reconnected')
       // A file is opened again only after another one has taken its place, which may have other tables.
       if (activeConfig && opensFile(activeConfig.engine)) void get().refreshSchema()
-    },
-
-    async loadSavedConnections() {
-      try {
-        set({ savedConnections: (await ipc.vault.list()).map(withoutPassword) })
-      } catch (error) {
-        console.error('[ketrel] vault.list failed', error)
-      }
-    },
-
-    async saveConnectionOnly(config) {
-      await ipc.vault.save(config)
-      await get().loadSavedConnections()
-    },
-
-    async duplicateSaved(id) {
-      const copy = await ipc.vault.duplicate(id)
-      await get().loadSavedConnections()
-      await get().loadSettings() // the copy has settings of its own
-      return withoutPassword(copy)
-    },
-
-    async deleteSaved(id) {
-      try {
-        await ipc.vault.delete(id)
-      } finally {
-        set({ deleteConfirmConnectionId: null })
-        await get().loadSavedConnections()
-      }
-      const { connectionState, tried } = get()
-      if (connectionState === 'error' && tried?.id === id) set({ ...noFailure, tried: null })
-      forgetPersistedTabs(id)
-      saveDraft(id, [])
-      void forgetSavedQueries(get, id)
-      const tabsSetAside = new Map(get().tabsSetAside)
-      if (tabsSetAside.delete(id)) set({ tabsSetAside })
-    },
-
-    async editConnection(id) {
-      try {
-        const config = await ipc.vault.getConfig(id)
-        if (config) get().openDialog(config)
-        else console.error('[ketrel] editConnection: no saved connection with id', id)
-      } catch (error) {
-        console.error('[ketrel] editConnection failed', error)
-      }
     },
 
     async resolveConnectionAction(choice) {
@@ -576,9 +521,4 @@ function keepEdits(set: SessionSet, connectionGen: number): void {
   set(({ pendingEditsByTab }) => ({
     pendingEditsByTab: restampEdits(pendingEditsByTab, connectionGen),
   }))
-}
-
-function withoutPassword<Saved extends SavedConnection>({ redis, ...config }: Saved) {
-  const { sentinelPassword: _, ...shown } = redis ?? {}
-  return { ...config, ...(redis && { redis: shown }), password: '' }
 }

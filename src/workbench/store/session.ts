@@ -10,6 +10,7 @@ import type { RedisSlice } from './redis/redis-slice'
 import type { RolesSlice } from './roles-slice'
 import type { ProdGateSlice } from './safe-mode/prod-gate-slice'
 import type { SafeRunSlice } from './safe-run/safe-run-slice'
+import type { SavedConnectionsSlice } from './saved-connections-slice'
 import type { SavedQueriesSlice } from './saved-queries-slice'
 import type { SchemaSlice } from './schema-slice'
 import type { SettingsSlice } from './settings-slice'
@@ -18,6 +19,7 @@ import type { TabsSlice } from './tabs/tabs-slice'
 import type { UiSlice } from './ui-slice'
 
 export type Session = ConnectionSlice &
+  SavedConnectionsSlice &
   SchemaSlice &
   QuerySlice &
   TableSlice &

@@ -10,6 +10,7 @@ import { createQuerySlice } from './query/query-slice'
 import { createRedisSlice } from './redis/redis-slice'
 import { createRolesSlice } from './roles-slice'
 import { createSafeRunSlice } from './safe-run/safe-run-slice'
+import { createSavedConnectionsSlice } from './saved-connections-slice'
 import { createSavedQueriesSlice } from './saved-queries-slice'
 import { createSchemaSlice } from './schema-slice'
 import type { Session } from './session'
@@ -24,6 +25,7 @@ import { withListenersApart } from './with-listeners-apart'
 export const useSession = create<Session>()(
   withListenersApart((set, get, store) => ({
     ...createConnectionSlice(set, get, store),
+    ...createSavedConnectionsSlice(set, get, store),
     ...createSchemaSlice(set, get, store),
     ...createQuerySlice(set, get, store),
     ...createTableSlice(set, get, store),

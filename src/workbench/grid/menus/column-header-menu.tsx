@@ -4,12 +4,6 @@ import { EMPTY_MASK_RULES, namesColumn } from '../../../shared/masking/mask-rule
 import { columnsToFreeze } from '../columns-to-freeze'
 import type { GridModel } from '../grid-model'
 import type { PlacedColumn } from '../visible-columns'
-
-interface ColumnMenuProps {
-  readonly grid: GridModel
-  readonly column: PlacedColumn
-  readonly onFit: () => void
-}
 import { setColumnMaskRule } from '../../store/presentation/set-column-mask-rule'
 import { changeSort } from '../change-sort'
 import { useSession } from '../../store/use-session'
@@ -21,6 +15,12 @@ import { MenuSeparator } from '../../ui/menu'
 import { MenuContent } from '../../ui/menu-content'
 import { MenuItem } from '../../ui/menu-item'
 import { Popover, PopoverTrigger } from '../../ui/popover'
+
+interface ColumnMenuProps {
+  readonly grid: GridModel
+  readonly column: PlacedColumn
+  readonly onFit: () => void
+}
 
 /** Lists what can be done with a column of the grid. */
 export function ColumnHeaderMenu(menu: ColumnMenuProps) {

@@ -168,6 +168,17 @@ describe('a lost connection', () => {
     await run('UPDATE t SET a = 2')
   })
 
+  test('is found by a statement that is cancelled before it was sent, which then never runs', async () => {
+    const trying = worker.hold('query')
+    const outcome = expect(run('UPDATE t SET a = 1')).rejects.toThrow('Cancelled')
+    await expect.poll(() => worker.kinds().at(-1)).toBe('query')
+    await session.callWorker({ kind: 'cancel' }, 'cancelled')
+    trying.fail({ ...lostConnection, unsent: true })
+    await outcome
+    expect(worker.kinds()).toEqual(['connect', 'query', 'cancel', 'connect'])
+    await run('UPDATE t SET a = 2')
+  })
+
   test('that ended while nobody used it is opened when they are back, or else by what they do next', async () => {
     session.noteEnd({ inTransaction: false })
     expect(push).toHaveBeenCalledExactlyOnceWith('ketrel:conn:asleep')
@@ -224,6 +235,7 @@ test('closing stops the running statement before it disconnects', async () => {
   await connect('a')
   worker.hold('query')
   void run('UPDATE t SET a = 1')
+  await expect.poll(() => worker.kinds()).toContain('query')
   await session.end()
   expect(worker.kinds()).toEqual(['connect', 'query', 'cancel', 'disconnect'])
 })

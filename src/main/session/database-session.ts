@@ -75,7 +75,7 @@ export class DatabaseSession implements RecoverableSession {
   #memory: SessionMemory | undefined
   /** Generations of the sessions that the open one continues. The page may not have heard of it yet. */
   #continued: ReadonlySet<number> = new Set()
-  #cancels = 0 // of statements that waited for a session
+  #cancels = 0 // a statement from before one is not sent again after it
   #asleep: RetainedSession | undefined // lost, and not opened again yet
   /** The last session, when it ended without the user's doing and none has taken its place. */
   #lost:
@@ -143,8 +143,8 @@ export class DatabaseSession implements RecoverableSession {
     expected: Kind,
     onRowsAhead?: SendRowsAhead,
   ): Promise<Extract<WorkerReply, { kind: Kind }>> {
+    if (request.kind === 'cancel') this.#cancels++
     if (request.kind === 'cancel' && !this.#gate.isSettled) {
-      this.#cancels++
       const answer: WorkerReply = { kind: 'cancelled', id: '', delivered: true }
       return answer as Extract<WorkerReply, { kind: Kind }>
     }
@@ -159,7 +159,9 @@ export class DatabaseSession implements RecoverableSession {
       throw new Error('The connection to the database is lost. Nothing was sent.')
     }
     return this.#recovery.run(request, policy, async () => {
-      if (this.#cancels !== cancelsBefore && usersStatements(request)) {
+      const isCancellable =
+        usersStatements(request) || (request.kind === 'query' && policy() !== 'retry')
+      if (this.#cancels !== cancelsBefore && isCancellable) {
         throw new Error('Cancelled before anything was sent. Nothing was changed.')
       }
       if (this.#isAsleep && policy() !== 'none') throw neverSent()

@@ -278,6 +278,18 @@ test.each(['postgres', 'mysql'])(
   },
 )
 
+test('what follows a failure within a transaction is never saved by itself after a loss', async () => {
+  await connect()
+  await run('TRUNCATE visits')
+  await run('BEGIN')
+  await expect(run('SELECT 1 / 0')).rejects.toThrow('division by zero')
+  await killServerSessions()
+  await expect(run(`INSERT INTO visits VALUES ('alone')`)).rejects.toThrow(
+    'the transaction was rolled back by the server',
+  )
+  await expect(run('SELECT * FROM visits')).resolves.toEqual([])
+})
+
 describe('MariaDB', () => {
   let shop: string
   const connectToMariaDb = () =>

@@ -277,7 +277,7 @@ export class PostgresConnection {
     console.error(`[ketrel] postgres connection lost: ${reason}`)
     this.#lostReason = reason
     const isTold = this.holder?.tellsLoss === true
-    this.#lostInTxn = primary.txnState === 'active' && !primary.isCommitting && !isTold
+    this.#lostInTxn = inTransaction && !primary.isCommitting && !isTold
     this.#sessions = undefined
     this.#releaseHolder()
     this.notices.take()

@@ -71,7 +71,7 @@ const BEFORE_KIND = [
 const HARMLESS = new RegExp(
   String.raw`^\(*(?:${[
     'select|from|values|table|show|describe|desc|summarize|pivot|unpivot|help|handler|get|insert',
-    String.raw`create(?! or replace\b)`,
+    String.raw`create(?! or replace\b)|drop temporary`,
     `create or replace (?:(?:${BEFORE_KIND}) )*(?:view|function|procedure|trigger|event|rule)`,
     'create or replace (?:macro|language|package|secret)',
     'set|use|start|commit|end|rollback|abort|savepoint|release|xa|declare|open|fetch|move|close',

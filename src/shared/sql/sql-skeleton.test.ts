@@ -123,6 +123,7 @@ test.each([
   ['IF 1 THEN DELETE FROM t; END IF', true],
   ['/*!50001 DROP TABLE t */', true],
   ['/*!40101 SET NAMES utf8mb4 */', false],
+  ['DROP TEMPORARY TABLE IF EXISTS t', false], // which never means another one
   ['CREATE OR REPLACE DEFINER=`a`@`%` SQL SECURITY INVOKER VIEW v AS SELECT 1', false],
   ["LOAD DATA INFILE 'f' INTO TABLE t", false],
   ["SELECT REPLACE(a, 'x', 'y') FROM t", false],

@@ -148,7 +148,8 @@ async function connectWorker(config: ConnectionConfig) {
   return {
     connectionGen: await reconnect(),
     reconnect,
-    run: (sql: string, params?: unknown[]) => own.query(sql, { params, internal: true }),
+    run: (sql: string, params?: unknown[]) =>
+      own.query(sql, { params, internal: sql !== 'COMMIT' }), // which only the user sends
     commit: (request: CommitEditBatchRequest) => own.ask('commitEditBatch', request),
     introspect: async () => (await own.ask('introspect', {})).info as SchemaInfo,
     close: async () => void (await own.ask('disconnect', {})),

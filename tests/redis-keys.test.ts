@@ -286,9 +286,9 @@ test('on a distant server, quick elements stay apart, and a sent value takes no 
     await page.keyboard.type(element)
     await page.keyboard.press('Enter')
   }
-  await cell('dora').waitFor()
+  await page.keyboard.press('Escape') // while they are still on their way
+  await page.getByRole('dialog', { name: /^Push/ }).waitFor({ state: 'hidden' })
   expect(await redis.lrange('queue', 0, -1)).toEqual(['first', 'bert', 'carl', 'dora'])
-  await page.keyboard.press('Escape')
 
   await keyRow('scores').click()
   await cell('ada').waitFor()

@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react'
-import { useState, type FormEvent } from 'react'
+import type { FormEvent } from 'react'
 import { Button } from '../../../ui/button'
 import { FieldError } from '../../../ui/field-error'
 import { Popover, PopoverContent } from '../../../ui/popover'
@@ -19,9 +19,8 @@ export interface FieldsPopoverProps {
 
 /** Adds elements, one after the other: it stays open for the next. */
 export function FieldsPopover({ label, title, fields, problem, onSubmit }: FieldsPopoverProps) {
-  const [isOpen, setOpen] = useState(false)
   const element = useNextElement(fields.length, onSubmit)
-  const { form, texts, setText, add, isBusy, error, clearError } = element
+  const { form, texts, setText, add, isBusy, error, popover } = element
   const fault = problem?.(texts)
   const isReady = texts[0] !== '' && fault === undefined
 
@@ -30,15 +29,9 @@ export function FieldsPopover({ label, title, fields, problem, onSubmit }: Field
     if (isReady) add()
   }
 
-  function changeOpen(open: boolean) {
-    if (isBusy) return
-    setOpen(open)
-    clearError()
-  }
-
   const message = error ?? (texts.some((text) => text !== '') ? fault : undefined)
   return (
-    <Popover open={isOpen} onOpenChange={changeOpen}>
+    <Popover {...popover}>
       <AddTrigger label={label} title={title} icon={<Plus />} />
       <PopoverContent align="end" aria-label={title}>
         <form ref={form} onSubmit={submit} className="flex flex-col gap-2">

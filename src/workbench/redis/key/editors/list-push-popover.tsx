@@ -1,9 +1,9 @@
 import { Plus } from 'lucide-react'
-import { useState } from 'react'
 import { Button } from '../../../ui/button'
 import { FieldError } from '../../../ui/field-error'
 import { Popover, PopoverContent } from '../../../ui/popover'
 import { SectionHeading } from '../../../ui/section-heading'
+import { Spinner } from '../../../ui/spinner'
 import { AddTrigger } from './add-trigger'
 import { EntryField } from './entry-field'
 import { useNextElement, type ListSide } from './use-next-element'
@@ -16,9 +16,8 @@ export interface ListPushPopoverProps {
 
 /** Adds elements to either end of a list. Enter adds to its tail. */
 export function ListPushPopover({ onPush }: ListPushPopoverProps) {
-  const [isOpen, setOpen] = useState(false)
   const element = useNextElement(1, ([text = ''], side = 'r') => onPush(side, text))
-  const { form, texts, setText, add, isBusy, error, clearError } = element
+  const { form, texts, setText, add, isBusy, error, popover } = element
   const [value = ''] = texts
   const isReady = value !== ''
 
@@ -26,14 +25,8 @@ export function ListPushPopover({ onPush }: ListPushPopoverProps) {
     if (isReady) add(side)
   }
 
-  function changeOpen(open: boolean) {
-    if (isBusy) return
-    setOpen(open)
-    clearError()
-  }
-
   return (
-    <Popover open={isOpen} onOpenChange={changeOpen}>
+    <Popover {...popover}>
       <AddTrigger label="Push" title={TITLE} icon={<Plus />} />
       <PopoverContent align="end" aria-label={TITLE}>
         <form
@@ -65,7 +58,7 @@ export function ListPushPopover({ onPush }: ListPushPopoverProps) {
               ← LPUSH
             </Button>
             <Button type="submit" size="sm" title="RPUSH (tail)" disabled={!isReady}>
-              RPUSH →
+              {isBusy && <Spinner />} RPUSH →
             </Button>
           </div>
         </form>

@@ -14,7 +14,8 @@ export interface NextElement {
   readonly error: string | null // why elements were not added
   setText(index: number, text: string): void
   add(side?: ListSide): void
-  clearError(): void
+  /** Asked to close while elements are on their way, it closes once they are added. A refused one keeps it open. */
+  readonly popover: { open: boolean; onOpenChange(open: boolean): void }
 }
 
 export type ListSide = 'l' | 'r'
@@ -31,11 +32,13 @@ export function useNextElement(
 ): NextElement {
   const [noTexts] = useState<readonly string[]>(() => Array(fieldCount).fill(''))
   const [texts, setTexts] = useState(noTexts)
+  const [isWanted, setWanted] = useState(false)
   const [waiting, setWaiting] = useState<readonly Element[]>([])
   const [refused, setRefused] = useState<ReadonlyMap<string, string>>(new Map()) // and why, by the first text
   const shownError = useShownError()
   const form = useRef<HTMLFormElement>(null)
   const [next] = waiting
+  const isBusy = next !== undefined
   const lines = [...refused].map(([name, why]) => `${name}: ${shownError(why)}`)
 
   // Sent once the one before it is shown: what this one replaces is known only then.
@@ -58,9 +61,12 @@ export function useNextElement(
   return {
     form,
     texts,
-    isBusy: waiting.length > 0,
+    isBusy,
     error: lines.length > 0 ? lines.join('\n') : null,
-    setText: (index, text) => setTexts((now) => now.with(index, text)),
+    setText(index, text) {
+      setTexts((now) => now.with(index, text))
+      setWanted(true)
+    },
     add(side) {
       const { connectionGen } = useSession.getState()
       setWaiting((now) => [...now, { texts, side, connectionGen }])
@@ -68,6 +74,12 @@ export function useNextElement(
       setRefused((before) => new Map([...before].filter(([name]) => name !== texts[0])))
       form.current?.querySelector('textarea')?.focus()
     },
-    clearError: () => setRefused(new Map()),
+    popover: {
+      open: isWanted || isBusy || refused.size > 0,
+      onOpenChange(open) {
+        setWanted(open)
+        if (!isBusy) setRefused(new Map())
+      },
+    },
   }
 }

@@ -7,7 +7,7 @@ import { startApplication, type RunningApplication } from './support/application
 import { connectInWindow } from './support/connect-in-window'
 import { pressAsItMoves } from './support/press-as-it-moves'
 import { startRelay } from './support/relay'
-import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
+import { createPostgresDatabase, holdStatements, runOnPostgres, servers } from './support/servers'
 
 const TABLES = ['b1', 'b2', 'b3', 'b4', 'b5', 'b6', 'b7', 'b8']
 
@@ -19,7 +19,8 @@ const logged = async () => (await onServer('SELECT n FROM log ORDER BY n')).map(
 beforeAll(async () => {
   database = await createPostgresDatabase('postgres18')
   const tables = TABLES.map((name) => `CREATE TABLE ${name} (id int PRIMARY KEY);`)
-  await onServer(`${tables.join('')} CREATE TABLE log (n int)`)
+  await onServer(`${tables.join('')} CREATE TABLE log (n int);
+    CREATE FUNCTION total() RETURNS int LANGUAGE sql AS 'SELECT 1'`)
   const { host, port } = servers.postgres18
   const far = await startRelay({ host, port }, 0, { delayMs: 150 })
   app = await startApplication()
@@ -60,11 +61,13 @@ test('a second run is refused in words, and neither "Cancel" nor a double click 
   await page.getByText('Not run: INSERT … is still running').waitFor()
   await expect.poll(logged).toEqual([1])
 
-  await write('INSERT INTO log SELECT 3 FROM pg_sleep(1)')
+  const held = await holdStatements('postgres18', database)
+  await write(`INSERT INTO log SELECT 3 FROM (SELECT ${held.wait}) _`)
   await expect.poll(() => run().isEnabled()).toBe(true)
   await press(run(), { clicks: 2 })
   const cancel = bar().getByRole('button', { name: 'Cancel' })
   const { x, y } = (await cancel.boundingBox())!
+  await held.release()
   await cancel.waitFor({ state: 'detached' })
   await page.mouse.click(x + 10, y + 10) // too late
   await page.waitForTimeout(2_500) // for what must not happen
@@ -79,6 +82,16 @@ test('a table that comes up under the hand is not opened, and a moment later it 
   await expect.poll(() => table('a1').getAttribute('aria-disabled')).toBeNull()
   await press(table('a1'))
   await app.page.getByRole('grid', { name: 'a1 rows' }).waitFor()
+})
+
+test('a double click on a function opens its definition once', async () => {
+  const { page } = app
+  await press(page.getByRole('treeitem', { name: 'Functions' }))
+  await press(page.getByRole('treeitem', { name: 'total' }), { clicks: 2 })
+  const opened = page.getByRole('tab', { name: 'total.sql' })
+  await opened.waitFor()
+  await page.waitForTimeout(1_000) // for what must not happen
+  expect(await opened.count()).toBe(1)
 })
 
 test('fifty presses of an ordinary day count at once', async () => {

@@ -216,7 +216,9 @@ function HistoryRow({
     <button
       type="button"
       title={`${tooltipOf(sql)}\n\nClick to open in a new tab · right-click for more`}
-      onClick={onClick}
+      onClick={({ detail: clicks }) => {
+        if (clicks <= 1) onClick() // each one opens a tab of its own
+      }}
       onContextMenu={onMenu}
       className="flex h-10 w-full min-w-0 flex-col justify-center rounded-sm px-1.5 text-left outline-none hover:bg-hover focus-visible:shadow-focus"
     >

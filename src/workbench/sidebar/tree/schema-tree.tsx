@@ -22,10 +22,10 @@ export function SchemaTree({ actions, setOpen, onMenu, ...tree }: SchemaTreeProp
     return tab?.kind === 'table' ? keyOf(tab.tableSchema, tab.tableName) : undefined
   })
 
-  function activate(row: EntityRow): void {
+  function activate(row: EntityRow, clicks = 1): void {
     if (row.type === 'relation') actions.openRelation(row.table)
     else if (row.type === 'section') setOpen(row.key, !row.expanded)
-    else actions.openDefinition(row)
+    else if (clicks <= 1) actions.openDefinition(row) // each one opens a tab of its own
   }
 
   return (
@@ -42,9 +42,9 @@ export function SchemaTree({ actions, setOpen, onMenu, ...tree }: SchemaTreeProp
           row={row}
           place={place}
           active={row.type === 'relation' && keyOf(row.table.schema, row.table.name) === shownTable}
-          onActivate={() => {
+          onActivate={({ detail: clicks }) => {
             place.focus()
-            activate(row)
+            activate(row, clicks)
           }}
           onToggle={() => setOpen(row.key, !('expanded' in row && row.expanded))}
           onToggleFavorite={() => row.type === 'relation' && actions.toggleFavorite(row.table)}

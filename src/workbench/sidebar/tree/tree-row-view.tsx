@@ -18,7 +18,7 @@ export interface TreeRowViewProps {
   row: EntityRow
   place: TreePlace
   active: boolean // its table is the one last opened
-  onActivate: () => void
+  onActivate: (event: MouseEvent) => void
   onToggle: () => void
   onToggleFavorite: () => void
   onMenu: (event: MouseEvent) => void

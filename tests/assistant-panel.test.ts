@@ -222,16 +222,16 @@ test('a growing answer does not push the SQL of another block under the hand', a
   model.answers.push(answer)
   await page.getByLabel('Message the assistant').focus()
   await ask('Which one?')
-  const blocks = [1, 2, 3, 4, 5].map((id) => `\`\`\`sql\nSELECT ${id} * 111\n\`\`\`\n`)
-  await answer.say(`${blocks.join('')}Or`)
+  const block = '```sql\nSELECT 5 * 111\n```\n'
+  await answer.say(block.repeat(5))
   const log = page.getByRole('log')
-  await log.getByText('5 * 111').waitFor()
+  await log.getByText('5 * 111').last().waitFor()
   const runs = log.getByRole('button', { name: 'Run', exact: true })
   let isPressed = false
-  const press = pressAsItMoves(runs.nth(-5)).finally(() => (isPressed = true))
-  for (let lines = 0; lines < 100 && !isPressed; lines++) {
-    await answer.say('\nnone of them.') // one more line, less high than a button
-    await page.waitForTimeout(30)
+  const press = pressAsItMoves(runs.last()).finally(() => (isPressed = true))
+  for (let more = 0; more < 20 && !isPressed; more++) {
+    await answer.say(block) // puts each button where the next one lay
+    await page.waitForTimeout(100)
   }
   expect(await press).toEqual({ name: 'Run', isTaken: false, isDimmed: true })
   await answer.finish()

@@ -5,7 +5,8 @@ import { isAiSchemaAllowed } from '../../../shared/ai/ai-sharing'
 import { AI_SCHEMA_MAX_TABLES } from '../../../shared/ai/schema-for-ai'
 import type { SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
 import type { Session } from '../session'
-import { linkedTables, namedTables } from './tasks/schema-for-task'
+import { tablesAtHand } from './tables-at-hand'
+import { linkedTables, namedTables, tablesCalled } from './tasks/schema-for-task'
 
 const LONGEST_WAIT_MS = 5_000 // for columns: a slow database must not hold up the question
 
@@ -20,16 +21,19 @@ export async function schemaForChat(
   const { schema, settings, activeConfig, ensureSchemaColumns } = get()
   if (!schema) return null
   const isShared = isAiSchemaAllowed(activeConfig?.id, settings)
+  const tables = tablesAtHand(get(), texts)
   const first = isShared
-    ? mostRelevantFirst(schema, texts).slice(0, AI_SCHEMA_MAX_TABLES)
-    : texts.flatMap((text) => namedTables(schema, text))
+    ? mostRelevantFirst({ ...schema, tables }, texts).slice(0, AI_SCHEMA_MAX_TABLES)
+    : texts.flatMap((text) => namedTables({ tables }, text))
   const loading = [...new Set(first.map((table) => table.schema))].map(ensureSchemaColumns)
   await Promise.race([
     Promise.allSettled(loading),
     new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS)),
   ])
   const loaded = get().schema ?? schema
-  return isShared ? { ...loaded, tables: mostRelevantFirst(loaded, texts) } : loaded
+  return isShared
+    ? { ...loaded, tables: mostRelevantFirst({ ...loaded, tables }, texts) }
+    : { ...loaded, tables }
 }
 
 export function mostRelevantFirst(schema: SchemaInfo, texts: readonly string[]): SchemaTable[] {
@@ -41,7 +45,7 @@ export function mostRelevantFirst(schema: SchemaInfo, texts: readonly string[]):
 /** The tables whose names occur in the text word by word: "the items of each order" means `order_items`. */
 function tablesMeant({ tables }: SchemaInfo, text: string): SchemaTable[] {
   const said = new Set(stemsOf(text))
-  return tables.filter(({ name }) => {
+  return tablesCalled(tables, (name) => {
     const stems = stemsOf(name)
     return stems.length > 0 && stems.every((stem) => said.has(stem))
   })

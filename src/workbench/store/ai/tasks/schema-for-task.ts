@@ -4,6 +4,8 @@
 import { isAiSchemaAllowed } from '../../../../shared/ai/ai-sharing'
 import type { SchemaInfo, SchemaTable } from '../../../../shared/schema/schema-info'
 import { useSession } from '../../use-session'
+import { namesIn } from '../names-in'
+import { tablesAtHand } from '../tables-at-hand'
 
 const MOST_TABLES = 25
 
@@ -14,10 +16,11 @@ const MOST_TABLES = 25
 export async function schemaForTask(text: string): Promise<SchemaInfo | null> {
   const { schema, settings, activeConfig, ensureSchemaColumns } = useSession.getState()
   if (!schema) return null
-  const names = new Set(relevantSchema(schema, text).tables.map((table) => table.schema))
+  const tables = tablesAtHand(useSession.getState(), [text])
+  const names = new Set(relevantSchema({ ...schema, tables }, text).tables.map(schemaOf))
   await Promise.all([...names].map(ensureSchemaColumns))
   if (!isAiSchemaAllowed(activeConfig?.id, settings)) return null
-  return relevantSchema(useSession.getState().schema ?? schema, text)
+  return relevantSchema({ ...(useSession.getState().schema ?? schema), tables }, text)
 }
 
 /** The tables that the text names, and those linked to them. When it names none, the first tables of the schema. */
@@ -40,12 +43,18 @@ export function relevantSchema(schema: SchemaInfo, text: string): SchemaInfo {
   }
 }
 
-export function namedTables({ tables }: SchemaInfo, text: string): SchemaTable[] {
-  const lowerText = text.toLowerCase()
-  const words = new Set(lowerText.match(/[a-z_][\w$]*/g))
-  const isNamed = (name: string) =>
-    PLAIN_NAME.test(name) ? words.has(name) : lowerText.includes(name)
-  return tables.filter(({ name }) => isNamed(name.toLowerCase()))
+export function namedTables({ tables }: Pick<SchemaInfo, 'tables'>, text: string): SchemaTable[] {
+  return tablesCalled(tables, namesIn(text))
+}
+
+/** Looks at each name once, since thousands of schemas may have the same. */
+export function tablesCalled(
+  tables: readonly SchemaTable[],
+  isWanted: (name: string) => boolean,
+): SchemaTable[] {
+  const names = new Set(tables.map(({ name }) => name))
+  const wanted = new Set([...names].filter(isWanted))
+  return tables.filter(({ name }) => wanted.has(name))
 }
 
 /** The other tables that foreign keys link to the named ones, in either direction. */
@@ -64,7 +73,7 @@ export function linkedTables(
   return tables.filter((table) => linked.has(keyOf(table)) && !direct.has(keyOf(table)))
 }
 
-const PLAIN_NAME = /^[a-z_][\w$]*$/
+const schemaOf = ({ schema }: SchemaTable) => schema
 
 function keyOf({ schema, name }: Pick<SchemaTable, 'schema' | 'name'>): string {
   return JSON.stringify([schema, name])

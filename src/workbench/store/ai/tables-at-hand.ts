@@ -1,0 +1,44 @@
+// Which tables may a question to a model be about? Where every customer has a schema of his own, each name is
+// there thousands of times, and the model would read of other customers' tables.
+
+import type { SchemaTable } from '../../../shared/schema/schema-info'
+import { defaultSchemaName } from '../schema-slice'
+import type { Session } from '../session'
+import { activeTab } from '../tabs/patch-tab'
+import { namesIn } from './names-in'
+
+type AskingSession = Pick<
+  Session,
+  'schema' | 'currentSchema' | 'activeConfig' | 'tabs' | 'activeTabId'
+>
+
+/**
+ * Returns the open table, then the tables of the chosen schema, then the others. A table of another schema is left
+ * out if the chosen one has its name too, unless the texts name its schema or the server finds it by its name alone.
+ */
+export function tablesAtHand(session: AskingSession, texts: readonly string[]): SchemaTable[] {
+  const { schema, activeConfig } = session
+  if (!schema) return []
+  const usual = defaultSchemaName(schema, activeConfig)
+  const chosen = session.currentSchema ?? usual
+  const tab = activeTab(session)
+  const isOpen = ({ schema, name }: SchemaTable) =>
+    tab?.kind === 'table' && schema === tab.tableSchema && name === tab.tableName
+
+  const isNamed = texts.map(namesIn)
+  const near = new Set(
+    schema.schemas
+      .map(({ name }) => name)
+      .filter((name) => name === usual || isNamed.some((names) => names(name))),
+  )
+  const open = schema.tables.filter(isOpen)
+  const own = schema.tables.filter((table) => table.schema === chosen && !isOpen(table))
+  const taken = new Set([...open, ...own].map(({ name }) => name))
+  const others = schema.tables.filter(
+    (table) =>
+      table.schema !== chosen &&
+      !isOpen(table) &&
+      (near.has(table.schema) || !taken.has(table.name)),
+  )
+  return [...open, ...own, ...others]
+}

@@ -106,3 +106,28 @@ test.each(kept)('pages neither repeat nor lose rows: %s', async (_, engine, made
     expect(ids.size).toBe(PAGES * PAGE_SIZE)
   })
 })
+
+test('a table with thousands of partitions is in order only if the user sorts it', () => {
+  const target = { schema: 'public', table: 'events' }
+  const orderOf = (partitions: number, sort: TableSort[] = []) => {
+    const partitionOf = { schema: 'public', name: 'events' }
+    const parts = Array.from({ length: partitions }, (_, at) => ({ name: `p${at}`, partitionOf }))
+    const tables = [{ name: 'events', kind: 'partitioned' }, ...parts]
+    const info = SchemaInfo.parse({
+      schemas: [],
+      tables: tables.map((table) => ({
+        schema: 'public',
+        kind: 'table',
+        rowCountEstimate: null,
+        ...table,
+      })),
+      columns: [
+        { ...target, name: 'id', dataType: 'int', ordinal: 1, isPrimaryKey: true, keyPosition: 1 },
+      ],
+    })
+    return rowOrder(info, 'postgres', target, sort)
+  }
+  expect(orderOf(100)).toMatchObject({ primaryKey: ['id'] })
+  expect(orderOf(5_000)).toMatchObject({ primaryKey: [], isLoose: true })
+  expect(orderOf(5_000, byCity)).toMatchObject({ primaryKey: ['id'] })
+})

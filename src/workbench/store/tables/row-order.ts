@@ -6,6 +6,7 @@ import type { SqlEngine } from '../../../shared/engines/engine-caps'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
 import type { TableSort } from '../tabs/workbench-tab'
+import { groupBy } from '../../base/group-by'
 import { findTable, isPartlyReadable, shownColumns, tablePkNames } from './table-key'
 
 export interface RowOrder {
@@ -15,6 +16,9 @@ export interface RowOrder {
   readonly isLoose?: boolean
 }
 
+// With more, planning the order takes PostgreSQL over five seconds, and with 20,000 minutes.
+const MOST_PARTITIONS_IN_ORDER = 4_000
+
 export function rowOrder(
   schema: SchemaInfo | null,
   engine: string | undefined,
@@ -23,11 +27,16 @@ export function rowOrder(
 ): RowOrder {
   const table = findTable(schema, target.schema, target.table)
   const primaryKey = tablePkNames(schema, target.schema, target.table)
+  const isSorted = sort.length > 0
+  if (schema && table?.kind === 'partitioned' && !isSorted) {
+    if (countPartitions(schema, table) > MOST_PARTITIONS_IN_ORDER) {
+      return { primaryKey: [], lastTerms: [], isLoose: true }
+    }
+  }
   // What ClickHouse calls a primary key may be the same for many rows.
   if (!table || (primaryKey.length > 0 && engine !== 'clickhouse')) {
     return { primaryKey, lastTerms: [] }
   }
-  const isSorted = sort.length > 0
   // An account that may read only parts of a row may not read where it lies.
   const isPartly = isPartlyReadable(schema, target.schema, target.table)
   const place = isPartly ? undefined : rowPlace(table, dialectFor(engine).engine, isSorted)
@@ -38,6 +47,16 @@ export function rowOrder(
     ({ name }) => !sorted.has(name),
   )
   return { primaryKey: [], lastTerms: wholeRow(table, others, engine, isPartly) }
+}
+
+/** Counts the partitions of the table, and those of its partitions. */
+function countPartitions({ tables }: SchemaInfo, table: SchemaTable): number {
+  const keyOf = ({ schema, name }: Pick<SchemaTable, 'schema' | 'name'>) => `${schema}\n${name}`
+  const partitions = tables.filter(({ partitionOf }) => partitionOf)
+  const byParent = groupBy(partitions, ({ partitionOf }) => keyOf(partitionOf!))
+  const found = [table]
+  for (const parent of found) for (const part of byParent.get(keyOf(parent)) ?? []) found.push(part)
+  return found.length - 1
 }
 
 /**

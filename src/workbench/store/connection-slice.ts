@@ -479,7 +479,8 @@ async function loadEngineOverview(set: SessionSet, get: SessionGet): Promise<voi
   if (!config || !engineCaps(config.engine).sql) return
   await get().refreshSchema()
   const { schema, activeConfig } = get()
-  const name = schema && activeConfig === config ? schemaToStartIn(schema, config) : undefined
+  if (!schema || activeConfig !== config) return
+  const name = get().currentSchema ?? schemaToStartIn(schema, config) // the user may have chosen one by now
   if (name === undefined) return
   set({ expandedSchemas: new Set([name]) })
   get().setCurrentSchema(name)

@@ -40,23 +40,26 @@ export function mergeTables(
   { names, columnSchemas, engine }: TablesRead,
 ): SchemaInfo {
   const named = new Set(names)
-  const found = new Set(part.tables.map(({ schema, name }) => JSON.stringify([schema, name])))
+  const found = new Map<string, Set<string>>() // by schema
+  for (const { schema, name } of part.tables) {
+    found.set(schema, (found.get(schema) ?? new Set()).add(name))
+  }
   const isRead = (schema: string, name: string) =>
-    named.has(name) || found.has(JSON.stringify([schema, name]))
+    named.has(name) || found.get(schema)?.has(name) === true
+  const withColumns = new Set(columnSchemas)
   const merge = <Entry extends { schema: string; table: string }>(
     before: Entry[] = [],
     read: Entry[] = [],
   ) => [
-    ...before.filter(
-      ({ schema, table }) => !(columnSchemas.includes(schema) && isRead(schema, table)),
-    ),
+    ...before.filter(({ schema, table }) => !(withColumns.has(schema) && isRead(schema, table))),
     ...read,
   ]
   return {
     ...part,
-    tables: part.tables.reduce(
-      (tables, table) => insertInOrder(tables, table, engine),
+    tables: inOrder(
       held.tables.filter(({ schema, name }) => !isRead(schema, name)),
+      part.tables,
+      engine,
     ),
     columns: merge(held.columns, part.columns),
     foreignKeys: merge(held.foreignKeys, part.foreignKeys),
@@ -68,15 +71,21 @@ export function mergeTables(
   }
 }
 
-/** Inserts the table where the server would list it. */
-function insertInOrder(
-  tables: readonly SchemaTable[],
-  table: SchemaTable,
+/** Inserts each table where the server would list it. */
+function inOrder(
+  known: readonly SchemaTable[],
+  read: readonly SchemaTable[],
   engine: ConnectionEngine | undefined,
 ): SchemaTable[] {
   const orderOf = ({ name }: SchemaTable) => (engine === 'mysql' ? name.toLowerCase() : name)
-  const next = tables.findIndex((other) =>
-    other.schema === table.schema ? orderOf(other) > orderOf(table) : other.schema > table.schema,
-  )
-  return tables.toSpliced(next < 0 ? tables.length : next, 0, table)
+  const isBehind = (other: SchemaTable, table: SchemaTable) =>
+    other.schema === table.schema ? orderOf(other) > orderOf(table) : other.schema > table.schema
+  // Both lists are in order, so one walk through them is enough for thousands of tables.
+  const merged: SchemaTable[] = []
+  let at = 0
+  for (const table of read) {
+    while (at < known.length && !isBehind(known[at]!, table)) merged.push(known[at++]!)
+    merged.push(table)
+  }
+  return merged.concat(known.slice(at))
 }

@@ -162,3 +162,13 @@ test('after a change of a few tables only these are read, once the server shows 
   expect(asked().slice(before + 9)).toEqual([['t'], undefined, undefined])
   expect(session.getState()).toMatchObject({ schemaLoading: false, schemaError: null })
 })
+
+test('the columns of several schemas are read in one question', async () => {
+  const { session, bridge, introspections } = await openDatabase()
+  const { ensureSchemaColumns } = session.getState()
+  session.setState({ schema: schemaOf('public', 'crm', 'shop') })
+  const before = introspections().length
+  await Promise.all(['crm', 'shop'].map(ensureSchemaColumns))
+  expect(bridge.calls.at(-1)?.args).toEqual([{ objects: false, columnSchemas: ['crm', 'shop'] }])
+  expect(introspections().length).toBe(before + 1)
+})

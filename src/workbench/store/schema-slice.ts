@@ -7,6 +7,7 @@ import type { SchemaInfo } from '../../shared/schema/schema-info'
 import { ipc } from '../base/ipc'
 import { errorText } from '../../shared/errors/error-text'
 import type { SliceOf } from './session'
+import { remember, remembered } from '../base/page-storage'
 import { toggled } from '../base/toggled'
 import { mergeTables, namesToRead } from './merge-tables'
 
@@ -21,7 +22,6 @@ export interface SchemaSlice {
   /** Reads the whole schema again, or only the tables and views of these names if nothing else was changed. */
   refreshSchema(altered?: readonly string[]): Promise<void>
   ensureSchemaColumns(schema: string): Promise<void>
-  ensureAllSchemaColumns(): Promise<void>
   toggleSchema(schema: string): void
 }
 
@@ -50,6 +50,7 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get, store) => {
   let lookAgain:
     { readonly timer: ReturnType<typeof setTimeout>; readonly afterMs: number } | undefined
   const columnLoads = new Map<string, { config: SessionConfig; done: Promise<void> }>()
+  let nextColumns: { config: SessionConfig; names: string[]; done: Promise<void> } | undefined
 
   const speaksSql = () => engineCaps(get().activeConfig?.engine).sql
   const isOpen = (config: SessionConfig) => get().activeConfig === config
@@ -98,12 +99,15 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get, store) => {
     try {
       const objects = await ipc.conn.introspect({ columns: false })
       if (!isOpen(config)) return
-      const isThere = (name: string) => objects.schemas.some((schema) => schema.name === name)
+      const names = new Set(objects.schemas.map(({ name }) => name))
+      const isThere = (name: string) => names.has(name)
       const current = get().currentSchema ?? schemaToStartIn(objects, config) ?? ''
       const targets = [...new Set([...get().columnSchemas, current])].filter(isThere)
       if (running?.config === config) running.columnSchemas = targets
       // The first list need not wait for the columns, which take several times as long.
-      if (!get().schema) set({ schema: withObjects(objects, undefined) })
+      if (!get().schema) {
+        set({ schema: withObjects(objects, undefined), currentSchema: current || null })
+      }
 
       const columns = targets.length > 0 ? await loadColumns(targets) : undefined
       if (!isOpen(config)) return
@@ -149,6 +153,21 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get, store) => {
     }
   }
 
+  /** Reads the columns of all schemas that are asked for at the same moment in one question. */
+  function askForColumns(config: SessionConfig, name: string): Promise<void> {
+    if (nextColumns?.config === config) {
+      nextColumns.names.push(name)
+      return nextColumns.done
+    }
+    const names = [name]
+    const done = Promise.resolve().then(() => {
+      nextColumns = undefined
+      return isOpen(config) ? addColumns(names) : undefined
+    })
+    nextColumns = { config, names, done }
+    return done
+  }
+
   async function addColumns(names: readonly string[]): Promise<void> {
     const config = get().activeConfig
     try {
@@ -184,17 +203,10 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get, store) => {
       if (running?.config === config && running.columnSchemas?.includes(name)) return running.done
       const loading = columnLoads.get(name)
       if (loading?.config === config) return loading.done
-      const load = { config, done: addColumns([name]) }
+      const load = { config, done: askForColumns(config, name) }
       columnLoads.set(name, load)
       await load.done
       if (columnLoads.get(name) === load) columnLoads.delete(name)
-    },
-
-    async ensureAllSchemaColumns() {
-      const { schema, columnSchemas } = get()
-      const names = schema?.schemas.map(({ name }) => name) ?? []
-      const missing = names.filter((name) => !columnSchemas.has(name))
-      if (missing.length > 0) await addColumns(missing)
     },
 
     toggleSchema: (name) =>
@@ -228,7 +240,17 @@ export function defaultSchemaName(
   return (schemas.find(({ name }) => name === preferred) ?? schemas[0])?.name
 }
 
-/** The schema whose tables are listed first: the default one or, where that is empty, the first with tables. */
+const chosenSchemaKey = (connectionId: string) => `ketrel.schema.${connectionId}`
+
+/** Lists this schema first when the connection is opened again. */
+export function rememberSchema(connectionId: string, schema: string): void {
+  remember(chosenSchemaKey(connectionId), schema)
+}
+
+/**
+ * The schema whose tables are listed first: the one that the user chose last, or else the default one or, where that
+ * is empty, the first with tables.
+ */
 export function schemaToStartIn(
   { schemas, tables }: Pick<SchemaInfo, 'schemas' | 'tables'>,
   config: SessionConfig,
@@ -236,6 +258,8 @@ export function schemaToStartIn(
   const usual = defaultSchemaName({ schemas }, config) || schemas[0]?.name
   // On other engines a schema is a database, and who connects to an empty one means that one.
   if (!engineCaps(config?.engine).schemaSwitcher) return usual
+  const last = config && remembered(chosenSchemaKey(config.id))
+  if (last && schemas.some(({ name }) => name === last)) return last
   const used = new Set(tables.map(({ schema }) => schema))
   if (usual === undefined || used.has(usual)) return usual
   return schemas.find(({ name }) => used.has(name))?.name ?? usual
@@ -247,9 +271,10 @@ export function mergeColumns(
   part: SchemaInfo,
   names: readonly string[],
 ): SchemaInfo {
+  const replaced = new Set(names)
   const merged = <Entry extends { schema: string }>(before: Entry[] = [], after: Entry[] = []) => [
-    ...before.filter(({ schema }) => !names.includes(schema)),
-    ...after.filter(({ schema }) => names.includes(schema)),
+    ...before.filter(({ schema }) => !replaced.has(schema)),
+    ...after.filter(({ schema }) => replaced.has(schema)),
   ]
   return {
     ...base,

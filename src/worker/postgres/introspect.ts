@@ -188,7 +188,11 @@ async function readColumns(
          AND t.typtype = 'b' AND n.nspname <> 'pg_catalog'
        UNION SELECT d.oid, o.schema FROM pg_type d JOIN own_operators o ON o.type = d.typbasetype
      ), made_of (type, part) AS ( -- the types of columns, with those that their values are made of
-       SELECT DISTINCT atttypid, atttypid FROM pg_attribute WHERE attnum > 0
+       SELECT DISTINCT a.atttypid, a.atttypid
+       FROM pg_attribute a
+       JOIN pg_class c ON c.oid = a.attrelid
+       JOIN pg_namespace n ON n.oid = c.relnamespace
+       WHERE a.attnum > 0 AND ${isWanted}
        UNION SELECT m.type, inner_type FROM made_of m JOIN pg_type t ON t.oid = m.part
        CROSS JOIN unnest(ARRAY[t.typbasetype, t.typelem]) AS inner_type WHERE inner_type <> 0
      ), row_types (type) AS ( -- only those that columns have: each table has a type of its own

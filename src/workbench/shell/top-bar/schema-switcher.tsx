@@ -1,5 +1,6 @@
 import { Check, Star } from 'lucide-react'
 import { useMemo, useState } from 'react'
+import { rememberSchema } from '../../store/schema-slice'
 import { useSession } from '../../store/use-session'
 import { cn } from '../../ui/cn'
 import { OptionButton } from '../../ui/option-button'
@@ -40,6 +41,7 @@ export function SchemaSwitcher({ current }: { current: string }) {
             onChoose={({ name }) => {
               setOpen(false)
               setCurrentSchema(name)
+              rememberSchema(connectionId, name)
             }}
           >
             {({ name }, isHighlighted) => (

@@ -2,6 +2,7 @@
 
 import { useCallback, useRef, useState, type FormEvent } from 'react'
 import { plural } from '../../../shared/plural'
+import { watchHand } from '../../base/hand-rests'
 import { useSession } from '../../store/use-session'
 import { toggled } from '../../base/toggled'
 import { tablePkNames } from '../../store/tables/table-key'
@@ -76,13 +77,17 @@ function DatabaseSearch({ open, onOpenChange }: DbSearchDialogProps) {
 
   const toggleSection = useCallback((key: string) => setFolded((keys) => toggled(keys, key)), [])
   const openRow = useCallback(
-    (
+    async (
       { schema, table, columns, matched }: SearchHit,
       row: readonly unknown[],
       found: readonly string[],
     ) => {
       const names = columns.map(({ name }) => name)
-      const { schema: structure, openForeignRow } = useSession.getState()
+      const { ensureSchemaColumns, openForeignRow } = useSession.getState()
+      const handRests = watchHand()
+      await ensureSchemaColumns(schema) // tells its key
+      if (!handRests()) return
+      const { schema: structure } = useSession.getState()
       const key = tablePkNames(structure, schema, table)
       const [first, ...more] = rowFilters(names, row, key, [...found, ...matched])
       if (!first) return

@@ -66,7 +66,7 @@ export function useDbSearch() {
     const { activeConfig } = useSession.getState()
     const isOver = () => isCancelled.current || useSession.getState().activeConfig !== activeConfig
     try {
-      const schema = await freshSchema({ withColumns: true }) // a table that came since would be missed
+      const schema = await freshSchema({ columnsOf: scope.schema }) // a table that came since would be missed
       const plan = planSearch(schema, spec, scope)
       const total = plan.length
       let done = 0

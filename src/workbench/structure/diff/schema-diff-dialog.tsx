@@ -42,7 +42,7 @@ interface SchemaDiffDialogProps {
 }
 
 export function SchemaDiffDialog({ open, onOpenChange }: SchemaDiffDialogProps) {
-  const live = useSession((session) => session.schema)
+  const isLive = useSession((session) => session.schema !== null)
   const connection = useActiveConnectionLabel()
   const labelOf = useConnectionLabel()
   const snapshots = useSnapshots(open)
@@ -50,7 +50,7 @@ export function SchemaDiffDialog({ open, onOpenChange }: SchemaDiffDialogProps) 
   const [toId, setToId] = useState('')
   const schemaOf = (id: string) => {
     const copy = snapshots.copies.get(id)
-    if (id === LIVE) return snapshots.isLiveRead ? live : null
+    if (id === LIVE) return isLive ? snapshots.live : null
     return copy?.state === 'read' ? copy.schema : null
   }
   const unread = [...new Set([fromId, toId])].flatMap((id) => {
@@ -58,7 +58,7 @@ export function SchemaDiffDialog({ open, onOpenChange }: SchemaDiffDialogProps) 
     return copy?.state === 'failed' ? [{ id, problem: copy.problem }] : []
   })
 
-  const liveName = live ? (connection ?? 'current connection') : '(not connected)'
+  const liveName = isLive ? (connection ?? 'current connection') : '(not connected)'
   const sources = [
     { value: LIVE, label: `Live · ${liveName}` },
     ...snapshots.list.map((snapshot) => ({
@@ -110,7 +110,7 @@ export function SchemaDiffDialog({ open, onOpenChange }: SchemaDiffDialogProps) 
             onChange={(id) => choose(id, setToId)}
           />
         </div>
-        <NewSnapshot canTake={live !== null} onTake={snapshots.take} />
+        <NewSnapshot canTake={isLive} onTake={snapshots.take} />
         {snapshots.problem !== null && <FieldError>{snapshots.problem}</FieldError>}
         {snapshots.list.length > 0 && (
           <SnapshotList snapshots={snapshots.list} onDelete={(id) => void remove(id)} />
@@ -235,10 +235,7 @@ function SnapshotList({
   )
 }
 
-/**
- * Shows the script. It is written only while the dialog is open, since a live schema goes on changing
- * afterwards.
- */
+/** Shows the script. */
 function Migration({ from, to }: { from: SchemaInfo | null; to: SchemaInfo | null }) {
   const made = useMemo(() => {
     if (!from || !to) return null

@@ -1,6 +1,6 @@
 // The saved copies of schemas. A copy is read when it is first chosen.
 
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
 import { plural } from '../../../shared/plural'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
@@ -20,16 +20,19 @@ export function useSnapshots(isOpen: boolean) {
   const [list, setList] = useState<readonly SchemaSnapshotMeta[]>([])
   const [copies, setCopies] = useState<ReadonlyMap<string, Copy>>(new Map())
   const [problem, setProblem] = useState<string | null>(null)
-  const [isLiveRead, setLiveRead] = useState(false)
+  const [live, setLive] = useState<SchemaInfo | null>(null)
+  const newestRead = useRef(0)
   const setCopy = (id: string, copy: Copy) => setCopies((known) => new Map(known).set(id, copy))
 
-  /** Until it is read, the session's schema may be that of this morning. */
+  /** Reads the database again: the session's schema may be that of this morning. */
   const readLive = useCallback(() => {
     if (!useSession.getState().activeConfig) return
-    setLiveRead(false)
+    const read = ++newestRead.current
+    const isNewest = () => read === newestRead.current
+    setLive(null)
     readWhole().then(
-      () => setLiveRead(true),
-      (error: unknown) => setProblem(errorText(error)),
+      (schema) => isNewest() && setLive(schema),
+      (error: unknown) => isNewest() && setProblem(errorText(error)),
     )
   }, [])
 
@@ -49,7 +52,7 @@ export function useSnapshots(isOpen: boolean) {
     list,
     copies,
     problem,
-    isLiveRead,
+    live,
     readLive,
 
     /** Does nothing for a snapshot that was read. One that could not be read is tried again. */
@@ -100,7 +103,7 @@ export function useSnapshots(isOpen: boolean) {
 }
 
 async function readWhole(): Promise<SchemaInfo> {
-  const schema = await freshSchema({ withColumns: true })
+  const schema = await freshSchema({ columnsOf: null })
   const unread = schemasWithoutColumns(schema)
   if (unread.length === 0) return schema
   const which = `${plural(unread.length, 'schema')} ${unread.join(', ')}`

@@ -19,13 +19,26 @@ export function fuzzyFilter<Item>(
   textOf: (item: Item) => string,
 ): Item[] {
   if (query.trim() === '') return [...items]
+  const scoreOf = scoresFor(query)
   return items
     .flatMap((item) => {
-      const match = fuzzyMatch(query, textOf(item))
-      return match ? [{ item, score: match.score }] : []
+      const score = scoreOf(textOf(item))
+      return score === undefined ? [] : [{ item, score }]
     })
     .sort((a, b) => b.score - a.score)
     .map(({ item }) => item)
+}
+
+let latest: { query: string; scores: Map<string, number | undefined> } | undefined
+
+/** Compares each text only once with the latest query: thousands of schemas may have tables of the same names. */
+export function scoresFor(query: string): (text: string) => number | undefined {
+  if (latest?.query !== query) latest = { query, scores: new Map() }
+  const { scores } = latest
+  return (text) => {
+    if (!scores.has(text)) scores.set(text, fuzzyMatch(query, text)?.score)
+    return scores.get(text)
+  }
 }
 
 /** Matches letter by letter, and prefers the start of a later word to the middle of this one. */

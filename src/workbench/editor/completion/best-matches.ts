@@ -4,6 +4,7 @@
 import type { Suggestion, SuggestionKind } from './suggestion-writer'
 
 const MOST = 100
+const MOST_UNTYPED = 5_000
 const WORDS: ReadonlySet<SuggestionKind> = new Set(['keyword', 'function', 'type'])
 
 /**
@@ -15,7 +16,7 @@ export function bestMatches(
   typed: string,
   { mayBeAnyName = false } = {},
 ): readonly Suggestion[] {
-  if (typed === '') return suggestions
+  if (typed === '') return suggestions.slice(0, MOST_UNTYPED)
   const letters = typed.toLowerCase()
   const ranks: Suggestion[][] = [[], [], [], [], [], []]
   for (const suggestion of suggestions) {

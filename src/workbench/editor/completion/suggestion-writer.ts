@@ -25,7 +25,10 @@ export type SuggestionKind =
 export type SuggestionWriter = ReturnType<typeof createSuggestionWriter>
 
 // The suggestions for all tables, kept because there may be thousands and each key asks for them.
-const writtenTables = new WeakMap<SchemaInfo, { style: string; all: readonly Suggestion[] }>()
+const writtenTables = new WeakMap<
+  SchemaInfo['tables'],
+  { style: string; all: readonly Suggestion[] }
+>()
 
 export function createSuggestionWriter(
   {
@@ -45,8 +48,16 @@ export function createSuggestionWriter(
   const inLowerCase = writesLowerCase(caret, tokens, engine)
   const isQuoted = caret.kind === 'name'
   const asWritten = (word: string) => (inLowerCase ? word : word.toUpperCase())
-  const name = (text: string) =>
-    isQuoted || needsQuotes(text, engine) ? dialect.quoteIdent(text) : text
+  const names = new Map<string, string>() // thousands of schemas may have tables of the same names
+  const name = (text: string) => {
+    const known = names.get(text)
+    if (known !== undefined) return known
+    const written = isQuoted || needsQuotes(text, engine) ? dialect.quoteIdent(text) : text
+    names.set(text, written)
+    return written
+  }
+  const path = (schema: string) =>
+    schema.includes('.') ? schema.split('.').map(name).join('.') : name(schema)
   const isElsewhere = (schema: string) => currentSchema !== undefined && schema !== currentSchema
   const isFoundByName = (schema: string) => currentSchema === '' || schema === listedSchema
 
@@ -57,7 +68,7 @@ export function createSuggestionWriter(
       label: needsSchema ? `${schema}.${table}` : table,
       ...(needsSchema && isFoundByName(schema) && { name: table }),
       kind: isView ? 'view' : 'table',
-      insert: needsSchema ? `${schema.split('.').map(name).join('.')}.${name(table)}` : name(table),
+      insert: needsSchema ? `${path(schema)}.${name(table)}` : name(table),
       detail: isView ? 'view' : undefined,
     }
   }
@@ -68,7 +79,7 @@ export function createSuggestionWriter(
     allTables(schema: SchemaInfo | null): readonly Suggestion[] {
       if (!schema) return []
       const style = [engine, currentSchema, listedSchema, isQuoted].join()
-      const known = writtenTables.get(schema)
+      const known = writtenTables.get(schema.tables)
       if (known?.style === style) return known.all
       const tables = schema.tables.filter(({ partitionOf }) => !partitionOf)
       const distance = ({ schema }: SchemaTable) =>
@@ -78,7 +89,7 @@ export function createSuggestionWriter(
           .filter((candidate) => distance(candidate) === wanted)
           .map((candidate) => table(candidate)),
       )
-      writtenTables.set(schema, { style, all })
+      writtenTables.set(schema.tables, { style, all })
       return all
     },
 

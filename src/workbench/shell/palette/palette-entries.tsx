@@ -98,11 +98,12 @@ function tableEntries({ schema, activeConfig, openTable }: Session): readonly Pa
   const icon = <Table2 />
   const entries = schema.tables.map(({ schema, name, rowCountEstimate: rows }): PaletteEntry => {
     const fullName = `${schema}.${name}`
+    const isPlain = schema === 'public' || hasOneSchema
     return {
       id: `table:${fullName}`,
       group: 'Tables',
-      label: schema === 'public' || hasOneSchema ? name : fullName,
-      keywords: [fullName, name],
+      label: isPlain ? name : fullName,
+      keywords: [isPlain ? fullName : name],
       meta: rows !== null && rows >= 0 ? `${formatK(rows)} ${plural(rows, 'row')}` : undefined,
       icon,
       run: () => openTable(schema, name, { preview: false }),

@@ -11,7 +11,9 @@ import type {
 } from '../../../shared/schema/schema-info'
 import type { EntityKind } from '../../store/ui-slice'
 import { groupBy } from '../../base/group-by'
-import { fuzzyFilter } from '../../ui/fuzzy-match'
+import { fuzzyFilter, scoresFor } from '../../ui/fuzzy-match'
+
+const MOST_SCHEMAS_FOUND = 100 // nobody reads further, and thousands may have a table of that name
 
 export type SectionKind = Exclude<EntityKind, SchemaTable['kind']>
 
@@ -182,7 +184,21 @@ function otherSchemaRows(schema: SchemaInfo, choices: TreeChoices): EntityRow[] 
   const wanted = choices.search.trim().toLowerCase()
   const others = schema.schemas.filter(({ name }) => name !== choices.schemaName)
   const tablesOf = groupBy(schema.tables, (table) => table.schema)
-  return others.flatMap(({ name }) => {
+  const scoreOf = scoresFor(choices.search)
+  const isFound = ({ name, kind }: SchemaTable) =>
+    choices.kinds.has(kind) && scoreOf(name) !== undefined
+  const isCalledSo = ({ name }: { name: string }) => name.toLowerCase().includes(wanted)
+  const matching =
+    wanted === ''
+      ? others
+      : others.filter((one) => isCalledSo(one) || tablesOf.get(one.name)?.some(isFound) === true)
+  const isCut = wanted !== '' && matching.length > MOST_SCHEMAS_FOUND
+  const calledSoFirst = () => [
+    ...matching.filter(isCalledSo),
+    ...matching.filter((one) => !isCalledSo(one)),
+  ]
+  const listed = isCut ? calledSoFirst().slice(0, MOST_SCHEMAS_FOUND) : matching
+  const rows = listed.flatMap(({ name }) => {
     const own = { ...schema, tables: tablesOf.get(name) ?? [] }
     const found = relationRows(own, { ...choices, schemaName: name })
     // Who searches for a schema by its name wants to see all that it holds.
@@ -207,6 +223,22 @@ function otherSchemaRows(schema: SchemaInfo, choices: TreeChoices): EntityRow[] 
     if (!heading.expanded) return [heading]
     return [heading, ...tables.map((row) => ({ ...row, level: 2 as const, parentKey: key }))]
   })
+  const left = matching.length - listed.length
+  return left === 0 ? rows : [...rows, moreSchemas(left)]
+}
+
+/** Says that a longer search would find more. */
+function moreSchemas(count: number): SectionRow {
+  return {
+    type: 'section',
+    section: 'schema',
+    key: 'more-schemas',
+    level: 1,
+    parentKey: null,
+    label: 'More schemas: type more letters',
+    count,
+    expanded: false,
+  }
 }
 
 function sectionItems(

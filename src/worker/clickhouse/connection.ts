@@ -4,6 +4,8 @@
 import type { ClickHouseClient } from '@clickhouse/client'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { CLICKHOUSE } from '../../shared/engines/sql-dialect'
+import { beforeSending, ConnectionLostError } from '../../shared/errors/connection-lost'
+import { errorInfoOf } from '../../shared/errors/error-info'
 import type { Row } from '../../shared/results/query-result'
 import { ReadOnlyViolationError } from '../../shared/sql/assert-allowed-on-read-only'
 import {
@@ -22,6 +24,7 @@ import { stoppedStatement } from './stopped-statement'
 
 const LEAVE_OUT_FORMAT = 'Leave out FORMAT: the rows are read column by column.'
 const KILL_TIMEOUT_MS = 5_000
+const LOGIN_REFUSED: readonly unknown[] = ['192', '193', '194', '516']
 const KILL_COLUMNS = [{ name: 'kill_status', dataTypeID: 0, dataTypeName: 'String' }]
 
 /**
@@ -60,6 +63,11 @@ interface Session {
 export class ClickhouseConnection {
   statementTimeoutMs = 0
   #session: Session | undefined
+  /**
+   * The server has refused the login since the connect. Each request would send it again, and many accounts are locked
+   * after a few refusals. So this connection counts as lost, and the one attempt to open it anew tells.
+   */
+  #isRefused = false
   readonly #running = new Map<Lane, Running>()
 
   /** The EXPLAIN keyword, with the option that makes this server indent its answer. */
@@ -71,6 +79,7 @@ export class ClickhouseConnection {
   /** Resolves to the server's version. */
   async connect(config: ConnectionConfig, signal?: AbortSignal): Promise<string> {
     await this.disconnect()
+    this.#isRefused = false
     const client = await createClickhouseClient(config)
     this.#session = { client, isReadOnly: config.readOnly, settings: readAccountSettings([]) }
     try {
@@ -109,7 +118,7 @@ export class ClickhouseConnection {
     sql: string,
     { access, lane, timeoutMs = this.statementTimeoutMs, ownFormat = true, bytesApart }: RunOptions,
   ): AsyncGenerator<Batch> {
-    const { client, isReadOnly, settings } = this.#open()
+    const { client, isReadOnly, settings } = await beforeSending(async () => this.#accepted())
     const write = isReadOnly || access !== 'user' ? clickhouseWriteReason(sql) : null
     if (write !== null && isReadOnly) throw new ReadOnlyViolationError(write)
     if (write !== null) throw new Error(`${ONLY_READS_HERE} (${write} is not allowed)`)
@@ -152,6 +161,7 @@ export class ClickhouseConnection {
         stream.destroy()
       }
     } catch (error) {
+      this.#isRefused ||= LOGIN_REFUSED.includes(errorInfoOf(error)?.code)
       const reason = signal.aborted ? stoppedError(CANCELLED_BY_USER, error) : friendlyError(error)
       const isToldToStop = (await running.isToldToStop) ?? true
       throw stoppedStatement(reason, { sql, changes: !returnsClickhouseRows(sql), isToldToStop })
@@ -183,6 +193,11 @@ export class ClickhouseConnection {
     // Not every account may kill, but each may put another statement in the place of its own.
     const replace = { clickhouse_settings: { replace_running_query: 1 as const } }
     return tell({ query: 'SELECT 1', query_id: queryId, ...replace })
+  }
+
+  #accepted(): Session {
+    if (this.#isRefused) throw new ConnectionLostError('the server refused the login')
+    return this.#open()
   }
 
   #open(): Session {

@@ -91,12 +91,13 @@ export class MysqlConnection {
 
   /** Resolves to the server's version. Takes over what was `tried` for the same login, if that is still open. */
   async connect(
-    config: ConnectionConfig,
+    given: ConnectionConfig,
     statementTimeoutMs = 0,
     signal?: AbortSignal,
     tried?: MysqlConnection,
   ): Promise<string> {
     await this.disconnect()
+    const config = { ...given } // a login of its own
     this.#config = config
     this.#auxRefusedAt = -Infinity
     this.#primaryTurns = new Turns()

@@ -10,6 +10,7 @@ import {
   type TlsClientOptions,
 } from '../../shared/connections/tls-policy'
 import { endWithoutAddress } from '../end-without-address'
+import { logIn } from '../log-in'
 
 const CONNECT_TIMEOUT_MS = 10_000
 const KEEPALIVE_INITIAL_DELAY_MS = 10_000 // lets the system notice a dead socket that looks writable
@@ -17,8 +18,12 @@ const KEEPALIVE_INITIAL_DELAY_MS = 10_000 // lets the system notice a dead socke
 /** The server has no TLS, or only versions that are too old. */
 const WITHOUT_TLS: readonly unknown[] = ['HANDSHAKE_NO_SSL_SUPPORT', 'HANDSHAKE_SSL_ERROR']
 
-/** The signal ends the session, also once it is open. */
-export async function dial(config: ConnectionConfig, signal?: AbortSignal): Promise<Connection> {
+/** Fails at once when the server has refused the same login before. The signal ends the session, also once it is open. */
+export function dial(config: ConnectionConfig, signal?: AbortSignal): Promise<Connection> {
+  return logIn(config, () => openWithTls(config, signal))
+}
+
+async function openWithTls(config: ConnectionConfig, signal?: AbortSignal): Promise<Connection> {
   const tls = buildTlsClientOptions(config)
   try {
     return await open(config, tls, signal)

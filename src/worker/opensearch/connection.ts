@@ -2,13 +2,14 @@
 
 import type { Client } from '@opensearch-project/opensearch'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { beforeSending, ConnectionLostError } from '../../shared/errors/connection-lost'
 import { isRecord } from '../../shared/is-record'
 import { OS_READ_ONLY_MESSAGE } from '../../shared/opensearch/read-policy'
 import { planOpenSearchConnection } from './connection-plan'
 import { createOpenSearchClient } from './create-client'
 import { exchange, type OsAnswer, type OsRequest } from './exchange'
 import { MAX_RESPONSE_BYTES } from './read-capped-text'
-import { isForbidden } from './response-error'
+import { isForbidden, isUnknownLogin } from './response-error'
 
 const DEFAULT_TIMEOUT_MS = 60_000
 const PROBE_TIMEOUT_MS = 10_000
@@ -38,6 +39,11 @@ export class OpenSearchConnection {
   readonly #running = new Map<string, AbortController>()
   #unnamedRequests = 0
   #session: Session | undefined
+  /**
+   * The cluster has refused the login since the connect. Each request would send it again, and many accounts are locked
+   * after a few refusals. So this connection counts as lost, and the one attempt to open it anew tells.
+   */
+  #isRefused = false
 
   constructor({ maxResponseBytes = MAX_RESPONSE_BYTES } = {}) {
     this.#maxBytes = maxResponseBytes
@@ -70,7 +76,10 @@ export class OpenSearchConnection {
     this.#running.clear()
     const session = this.#session
     this.#session = undefined
+    const isRefused = this.#isRefused
+    this.#isRefused = false
     if (!session) return
+    if (isRefused) session.cursors.clear()
     await Promise.all([...session.cursors].map((cursor) => closeCursor(session.client, cursor)))
     close(session.client)
   }
@@ -87,6 +96,7 @@ export class OpenSearchConnection {
   /** Fails with a `ResponseError` when the cluster refuses. */
   async send(request: OsRequest, options: SendOptions = {}): Promise<OsAnswer> {
     const { client, timeoutMs } = this.open
+    if (this.#isRefused) await beforeSending(refuse)
     const { requestId } = options
     const key = requestId ?? `auto-${++this.#unnamedRequests}`
     const running = new AbortController()
@@ -99,6 +109,9 @@ export class OpenSearchConnection {
         opaqueId: requestId && opaqueIdOf(requestId),
         asText: options.asText,
       })
+    } catch (error) {
+      if (client === this.#session?.client) this.#isRefused ||= isUnknownLogin(error)
+      throw error
     } finally {
       if (this.#running.get(key) === running) this.#running.delete(key)
     }
@@ -142,6 +155,10 @@ export class OpenSearchConnection {
       void closeCursor(client, oldest)
     }
   }
+}
+
+async function refuse(): Promise<never> {
+  throw new ConnectionLostError('the cluster refused the login')
 }
 
 async function readVersion(

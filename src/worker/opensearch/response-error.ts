@@ -26,9 +26,13 @@ export function isMissingEndpoint(error: unknown): error is ResponseError {
   return error.status === 404 || error.status === 405
 }
 
-/** Whether the cluster knows the login, but does not allow it this request. A wrong password gets a 401. */
+/** Whether the cluster knows the login, but does not allow it this request. */
 export function isForbidden(error: unknown): error is ResponseError {
   return error instanceof ResponseError && error.status === 403
+}
+
+export function isUnknownLogin(error: unknown): boolean {
+  return error instanceof ResponseError && error.status === 401
 }
 
 function failureText(status: number, body: unknown): string {

@@ -1,5 +1,5 @@
 import { connect, createServer, type Server, type Socket } from 'node:net'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createPostgresDatabase, runOnPostgres, servers } from '../../../tests/support/servers'
 import { postgresConfig } from '../../../tests/support/worker'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
@@ -42,7 +42,8 @@ async function connectThroughProxy(database = 'postgres') {
   const config = postgresConfig('postgres18', database, { host: '127.0.0.1', port: address.port })
   await connection.connect(config)
   const fallSilent = () => sockets.forEach((socket) => socket.unpipe().pause())
-  return { connection, config, ofNewSessions, fallSilent }
+  const logins = () => sockets.length / 2
+  return { connection, config, ofNewSessions, fallSilent, logins }
 }
 
 test('an idle connection is tried before it is used', async () => {
@@ -57,6 +58,37 @@ test('an idle connection is tried before it is used', async () => {
     'connection lost: Ketrel hung up, because the server had not answered for 2 s',
   )
   await expect(checkout).rejects.toThrow(ConnectionLostError)
+})
+
+test('a changed password is sent once for the side session, however long it is missed', async () => {
+  const role = `side_${crypto.randomUUID().slice(0, 8)}`
+  await runOnPostgres('postgres18', 'postgres', `CREATE ROLE ${role} LOGIN PASSWORD 'old'`)
+  const { config, logins } = await connectThroughProxy()
+  const connection = new PostgresConnection()
+  connections.push(connection)
+  await connection.connect({ ...config, user: role, password: 'old' })
+  const read = () =>
+    connection.sideSession.use((session) => session.run('SELECT pg_backend_pid()'), {
+      isRead: true,
+    })
+  await connection.sideSession.use((session) => session.run('SELECT 1'))
+  await expect.poll(() => connection.hasOneSession).toBe(false)
+  await runOnPostgres(
+    'postgres18',
+    'postgres',
+    `ALTER ROLE ${role} PASSWORD 'new';
+     SELECT pg_terminate_backend(pid) FROM pg_stat_activity
+     WHERE usename = '${role}' AND application_name = 'ketrel-aux'`,
+  )
+  const before = logins()
+  const now = vi.spyOn(Date, 'now')
+  onTestFinished(() => now.mockRestore())
+  for (let minute = 0; minute < 5; minute++) {
+    now.mockReturnValue(performance.timeOrigin + performance.now() + minute * 61_000)
+    await read()
+    await new Promise((resolve) => setTimeout(resolve, 100))
+  }
+  expect(logins() - before).toBe(1)
 })
 
 test('a read goes along with the question whether the session is alive, however long it takes', async () => {

@@ -167,12 +167,13 @@ export class PostgresConnection {
 
   /** Resolves to the server's version. Takes over what was `tried` for the same login, if that is still open. */
   async connect(
-    config: ConnectionConfig,
+    given: ConnectionConfig,
     statementTimeoutMs?: number,
     signal?: AbortSignal,
     tried?: PostgresConnection,
   ): Promise<string> {
     await this.disconnect()
+    const config = { ...given } // a login of its own
     this.#config = config
     if (statementTimeoutMs !== undefined) this.readiness.setStatementTimeout(statementTimeoutMs)
     if (isUnverifiedTlsMode(effectiveTlsMode(config))) {

@@ -238,6 +238,7 @@ export class RedisConnections {
   #open(session: OpenSession, database: number): OpenDatabase {
     const { config, endpoint } = session
     const client = openClient(clientOptions(config, endpoint, database)).then((opened) => {
+      opened.setMaxListeners(0) // all who use it wait for its end
       if (this.#session === session) return opened
       opened.disconnect()
       throw new Error('not connected')
@@ -339,7 +340,9 @@ async function unlessSilent<Outcome>(
   let heardBefore = heard()
   let silentMs = 0
   let check: NodeJS.Timeout | undefined
+  let onEnd = () => {}
   const silence = new Promise<never>((_resolve, reject) => {
+    onEnd = () => reject(new ConnectionLostError('the connection could not be opened again'))
     check = setInterval(() => {
       silentMs = heard() === heardBefore ? silentMs + SILENCE_MS : 0
       heardBefore = heard()
@@ -348,9 +351,11 @@ async function unlessSilent<Outcome>(
       client.stream.destroy()
     }, SILENCE_MS)
   })
+  client.on('end', onEnd) // the client forgets what was under way when it gives up
   try {
     return await Promise.race([work, silence])
   } finally {
+    client.off('end', onEnd)
     clearInterval(check)
   }
 }

@@ -6,3 +6,11 @@ export function isRefusal(error: unknown, words: string): error is Error {
     error.message.toLowerCase().includes(words)
   )
 }
+
+/**
+ * Whether the server takes no login like ours. It would refuse the same one again, and many lock an account after a few
+ * refusals. `error`: of opening a connection. Sentinels' refusals are quoted by the client.
+ */
+export function isRefusedLogin(error: Error): boolean {
+  return /\b(?:WRONGPASS|NOAUTH|invalid password)\b/.test(error.message)
+}

@@ -6,6 +6,7 @@ import { errorWithCode } from '../../shared/errors/error-code'
 import { endWithoutAddress } from '../end-without-address'
 import { NO_ANSWER } from '../patient-connect'
 import type { Address } from './endpoint'
+import { isRefusedLogin } from './is-refusal'
 
 const SILENCE_MS = 10_000
 const NODE_SILENCE_MS = 5_000
@@ -34,8 +35,9 @@ export async function startClient(options: RedisOptions): Promise<StartedClient>
   client.on('error', (error: Error) => {
     // A NOAUTH only follows from a refused login. The error of the login itself says more.
     if (!cause || cause.message.startsWith('NOAUTH')) cause = error
-    // The client only reports this, and would go on with the keys of database 0.
-    if (isRefusedSelect(error)) client.disconnect()
+    // The client only reports a refused SELECT, and would go on with the keys of database 0. A refused login it would
+    // send again and again.
+    if (isRefusedSelect(error) || isRefusedLogin(error)) client.disconnect()
   })
   client.on('connect', () => {
     hangUpOnSilence(client)
@@ -53,9 +55,14 @@ export async function openCluster(
 ): Promise<Cluster> {
   const { Cluster } = await import('ioredis')
   const cluster = new Cluster([...seeds], options)
+  const refusing = new Set<string>()
   let cause: Error | undefined
   cluster.on('error', () => {}) // without a listener, they would be written to the console
   cluster.on('node error', (error: Error, address: string) => {
+    // The client logs in anew for each look at the cluster, and without a pause when a subscription breaks.
+    if (isRefusedLogin(error) && refusing.add(address).size >= cluster.nodes().length) {
+      cluster.disconnect()
+    }
     const isSilent = error.message === 'timeout' // all that the client says of a node that hangs
     cause = isSilent ? new Error(`${address} does not answer.`, { cause: error }) : error
   })

@@ -9,6 +9,7 @@ import { MessageBatches } from '../message-batches'
 import { clientOptions, clusterOptions } from './client-options'
 import { isLost, keyWord } from './commands'
 import type { RedisConnections } from './connections'
+import { isRefusedLogin } from './is-refusal'
 import { nodeId } from './node-state'
 import { openClient, openCluster } from './open-client'
 import { openOnNodes } from './open-on-nodes'
@@ -212,8 +213,15 @@ export class Subscriptions {
       if (!this.#isCurrent(client) || !this.#lostClients.delete(client)) return
       this.#notify(`The connection to ${server()} is back.`)
     })
+    let isRefused = false
+    const noteRefusal = (error: Error) => (isRefused ||= isRefusedLogin(error))
+    client.on('error', noteRefusal).on('node error', noteRefusal)
+    client.on('ready', () => (isRefused = false))
     // The client gives up when no sentinel, or no node of a cluster, answers for a moment.
     client.on('end', () => {
+      if (isRefused && this.#isCurrent(client)) {
+        return this.#notify(`The login was refused, so no more messages come. Connect again.`)
+      }
       const reconnect = () => {
         if (this.#isCurrent(client)) client.connect().catch(() => {}) // if this fails, 'end' comes again
       }

@@ -17,7 +17,7 @@ export const ErrorInfoSchema = z.object({
   forwardError: z.string().optional(), // of a refused SSH port forward
   source: z.enum(['ssh', 'driver']).optional(),
   editIndex: z.number().optional(), // which of a batch of edits failed, from 0
-  reached: z.literal('login').optional(), // how far a connect had come
+  reached: z.enum(['tls', 'login']).optional(), // how far a connect had come
   byRoutine: z.literal(true).optional(), // a trigger or a routine wrote the message
 })
 export type ErrorInfoSchema = z.infer<typeof ErrorInfoSchema>
@@ -45,7 +45,7 @@ export function errorInfoOf(thrown: unknown): ErrorInfoSchema | undefined {
     forwardError: shortText(failure.forwardError),
     source: oneOf(['ssh', 'driver'], failure.source),
     editIndex: finiteNumber(failure.editIndex),
-    reached: oneOf(['login'], failure.reached),
+    reached: oneOf(['tls', 'login'], failure.reached),
     byRoutine: isWrittenByRoutine(failure) || undefined,
   }
   const present = Object.entries(found).filter(([, value]) => value !== undefined)

@@ -34,11 +34,12 @@ export class Cancelling {
   }
 
   /** Whether the server still works for a session that does not answer. Asked in a session of its own. */
-  async isWorking({ backend, isPooled }: PostgresSession): Promise<boolean> {
+  async isWorking({ backend, isPooled, dialed }: PostgresSession): Promise<boolean> {
     const allowTls = this.connection.usesTls()
     if (allowTls === undefined) return false
     const ask = async () => {
-      const { client } = await dial(this.connection.config(), 'ketrel-aux', { allowTls })
+      const sameServer = { allowTls, address: dialed.address }
+      const { client } = await dial(this.connection.config(), 'ketrel-aux', sameServer)
       try {
         const { rows } = await client.query(IS_WORKING, [backend?.pid])
         return isPooled || rows.length > 0 // behind a pooler, nobody knows the process

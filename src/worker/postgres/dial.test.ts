@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { connect, createServer, type AddressInfo } from 'node:net'
+import { TLSSocket } from 'node:tls'
 import { expect, onTestFinished, test } from 'vitest'
 import { servers, type PostgresServer } from '../../../tests/support/servers'
 import { postgresConfig } from '../../../tests/support/worker'
@@ -70,6 +71,40 @@ test('of two sessions the second logs in only after the first, so a wrong passwo
   const { first, second } = await dialWith(servers.postgres18.password)
   await Promise.all([first.client.end(), (await second).client.end()])
   expect(logins).toEqual(['one', 'one', 'two'])
+})
+
+test('a database that sleeps behind its gateway has a minute to wake', async () => {
+  const gateway = createServer((near) => {
+    near.once('data', () => {
+      near.write('S')
+      const cert = {
+        cert: readFileSync(servers.tls.certFile),
+        key: readFileSync(servers.tls.keyFile),
+      }
+      const client = new TLSSocket(near, { isServer: true, ...cert })
+      const { host, port } = servers.postgres18
+      setTimeout(() => client.pipe(connect(port, host)).pipe(client), 11_000)
+    })
+  })
+  await once(gateway.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void gateway.close())
+  const { port } = gateway.address() as AddressInfo
+  const address = { host: '127.0.0.1', port, ssl: true, tls: { mode: 'require' as const } }
+  const { client } = await dial(postgresConfig('postgres18', 'postgres', address), 'test')
+  await client.end()
+})
+
+test('a cancel goes to the server that answered, wherever the name leads by now', async () => {
+  const dialed = await dial(postgresConfig('postgres18', 'postgres', { host: 'localhost' }), 'test')
+  onTestFinished(() => dialed.client.end())
+  const running = expect(dialed.client.query('SELECT pg_sleep(20)')).rejects.toThrow('user request')
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  await requestCancel(
+    postgresConfig('postgres18', 'postgres', { host: 'x.invalid' }),
+    dialed,
+    5_000,
+  )
+  await running
 })
 
 test('a cancel takes the same way, TLS included', async () => {

@@ -10,20 +10,26 @@ import {
   type TlsClientOptions,
 } from '../../shared/connections/tls-policy'
 import { endWithoutAddress } from '../end-without-address'
+import { logIn } from '../log-in'
 import { settledWithin } from '../settled-within'
 import { noteReportedSettings } from './reported-settings'
 import { useWireReader } from './wire-reader'
 
 const CONNECT_TIMEOUT_MS = 10_000
+const WAKES_WITHIN_MS = 60_000 // a hosted database that has gone to sleep
 const KEEPALIVE_INITIAL_DELAY_MS = 10_000 // lets the system notice a dead socket that looks writable
 const GOODBYE_TIMEOUT_MS = 2_000
 
 export interface DialedSession {
   readonly client: pg.Client
   readonly usesTls: boolean
+  /** Of the server that answered, since a name may lead to several. Undefined for a socket file. */
+  readonly address: string | undefined
 }
 
 interface DialOptions {
+  /** Where to go in place of the host, whose name the certificate still has to bear. */
+  readonly address?: string | undefined
   /** False for further sessions, when the first one found that the server has no TLS. */
   readonly allowTls?: boolean
   /** Also ends a session that is already open. */
@@ -34,21 +40,29 @@ interface DialOptions {
   readonly loginAfter?: Promise<unknown>
 }
 
-export async function dial(
+/** Fails at once when the server has refused the same login before. */
+export function dial(
+  config: ConnectionConfig,
+  applicationName: string,
+  options?: DialOptions,
+): Promise<DialedSession> {
+  return logIn(config, () => openWithTls(config, applicationName, options))
+}
+
+async function openWithTls(
   config: ConnectionConfig,
   applicationName: string,
   { allowTls = true, ...options }: DialOptions = {},
 ): Promise<DialedSession> {
   const tls = allowTls ? buildTlsClientOptions(config) : undefined
   try {
-    const client = await open(config, applicationName, tls, options)
-    return { client, usesTls: tls !== undefined }
+    return await open(config, applicationName, tls, options)
   } catch (error) {
     // The client's own sentence, which has no code.
     const serverHasNoTls =
       error instanceof Error && error.message.toLowerCase().includes('does not support ssl')
     if (!serverHasNoTls || effectiveTlsMode(config) !== 'prefer') throw error
-    return { client: await open(config, applicationName, undefined, options), usesTls: false }
+    return open(config, applicationName, undefined, options)
   }
 }
 
@@ -89,7 +103,7 @@ export async function dialTwo(
  */
 export async function requestCancel(
   config: ConnectionConfig,
-  { client, usesTls }: DialedSession,
+  { client, usesTls, address }: DialedSession,
   timeoutMs: number,
 ): Promise<void> {
   const { host, port } = config
@@ -97,7 +111,7 @@ export async function requestCancel(
   const { servername = host, ...tlsOptions } = tls ?? {}
   const { processID, secretKey } = client as unknown as { processID: number; secretKey: number }
   const connection = new CancelConnection({
-    stream: socketTo(host),
+    stream: socketTo(address ?? host),
     ssl: tls ? tlsOptions : false,
   })
   const send = () => connection.cancel(processID, secretKey)
@@ -111,7 +125,8 @@ export async function requestCancel(
       giveUp.addEventListener('abort', () =>
         reject(new DOMException(`no answer in ${timeoutMs}ms`, 'TimeoutError')),
       )
-      connection.connect(port, servername)
+      if (host.startsWith('/')) connection.connect(`${host}/.s.PGSQL.${port}`)
+      else connection.connect(port, servername)
     })
   } finally {
     connection.stream.destroy()
@@ -129,23 +144,23 @@ async function open(
   config: ConnectionConfig,
   applicationName: string,
   tls: TlsClientOptions | undefined,
-  { signal, onReached, loginAfter }: Omit<DialOptions, 'allowTls'>,
-): Promise<pg.Client> {
+  { address, signal, onReached, loginAfter }: Omit<DialOptions, 'allowTls'>,
+): Promise<DialedSession> {
   const { host, port, database, user, password } = config
   const { servername = host, ...tlsOptions } = tls ?? {}
+  const sessions = loginAfter ? 2 : 1 // the one that it waits for may take as long
   const client = new pg.Client({
     // The client checks the certificate against its `host`, so behind a tunnel this is not where the
     // socket goes.
     host: servername,
-    stream: () => socketTo(host, signal),
+    stream: () => socketTo(address ?? host, signal),
     port,
     database,
     user,
     password: () => password, // a plain empty one would be looked for in the environment
     ssl: tls ? tlsOptions : false,
     application_name: applicationName,
-    // The session that it waits for may take as long.
-    connectionTimeoutMillis: CONNECT_TIMEOUT_MS * (loginAfter ? 2 : 1),
+    connectionTimeoutMillis: WAKES_WITHIN_MS * sessions,
     keepAlive: true,
     keepAliveInitialDelayMillis: KEEPALIVE_INITIAL_DELAY_MS,
   })
@@ -154,17 +169,26 @@ async function open(
   client.on('error', () => {}) // without a listener, a socket error would end the process
   const connection = client.connection as unknown as { startup(settings: object): void }
   const logIn = connection.startup.bind(connection)
+  // By agreeing on TLS in its own way, the server has shown that it is PostgreSQL, or a gateway that wakes it.
+  let isKnown = false
+  const giveUp = setTimeout(() => {
+    if (!isKnown) client.connection.stream.destroy(new Error('timeout expired'))
+  }, CONNECT_TIMEOUT_MS * sessions)
   connection.startup = (settings) => {
-    onReached?.(tls !== undefined)
+    isKnown = tls !== undefined
+    onReached?.(isKnown)
     if (loginAfter) void loginAfter.then(() => logIn(settings))
     else logIn(settings)
   }
   try {
     await client.connect()
-    return client
+    const { remoteAddress } = client.connection.stream as Socket
+    return { client, usesTls: tls !== undefined, address: remoteAddress }
   } catch (error) {
     void client.end().catch(() => {})
-    throw error
+    throw isKnown && error instanceof Error ? Object.assign(error, { reached: 'tls' }) : error
+  } finally {
+    clearTimeout(giveUp)
   }
 }
 
@@ -173,7 +197,7 @@ const CancelConnection = pg.Connection as unknown as new (options: {
   stream: Socket
   ssl: object | false
 }) => pg.Connection & {
-  connect(port: number, host: string): void
+  connect(portOrSocketFile: number | string, host?: string): void
   requestSsl(): void
   cancel(processId: number, secretKey: number): void
 }

@@ -219,6 +219,13 @@ test.each<[string, string, object, object?]>([
   ['server-not-ready', 'It fell silent.', { code: 'ETIMEDOUT', reached: 'login' }],
   ['server-not-ready', 'LOADING Redis is loading the dataset in memory', {}, { engine: 'redis' }],
   ['no-answer', 'timeout expired', {}],
+  ['server-not-ready', 'timeout expired', { reached: 'tls' }],
+  [
+    'password-rejected',
+    'PAM authentication failed for user "a"',
+    { code: '28000' },
+    { password: 'b' },
+  ],
   ['no-answer', 'It took too long.', { code: 'REQUEST_TIMED_OUT' }],
   ['no-route', 'connect EHOSTUNREACH 10.0.0.1:5432', { code: 'EHOSTUNREACH' }],
   ['certificate-date', 'certificate has expired', { code: 'CERT_HAS_EXPIRED' }, { ssl: true }],

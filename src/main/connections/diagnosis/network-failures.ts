@@ -1,6 +1,6 @@
 // Why was the server not reached? It may be its name, its port, or something on the way to it.
 
-import { ENGINES } from '../../../shared/engines/engine-facts'
+import { agreesOnTls, ENGINES } from '../../../shared/engines/engine-facts'
 import { serverNotReady } from './account-diagnoses'
 import {
   addressOf,
@@ -49,6 +49,7 @@ export function diagnoseNetwork(failure: Failure): Diagnosis | undefined {
       }
     case 'ETIMEDOUT':
       if (failure.info.reached === 'login') return fellSilent(failure)
+      if (hasAgreedOnTls(failure)) return sleeps(failure)
       return failure.reached ? wrongService(failure) : noAnswer(failure)
     case 'EHOSTUNREACH':
     case 'ENETUNREACH':
@@ -82,6 +83,16 @@ export function diagnoseNetwork(failure: Failure): Diagnosis | undefined {
 function fellSilent(failure: Failure): Diagnosis {
   const detail = 'It took the login. It may be busy, or a pooler before it has no session left.'
   return serverNotReady(failure, 'The server stopped answering', detail)
+}
+
+/** PostgreSQL and MySQL agree on TLS in their own ways, so whoever has done that speaks the protocol. */
+function hasAgreedOnTls({ config, info, reached }: Failure): boolean {
+  return info.reached === 'tls' || (reached === 'tls' && agreesOnTls(config.engine))
+}
+
+function sleeps(failure: Failure): Diagnosis {
+  const detail = 'It is there, but did not finish the login. A hosted database may be waking up.'
+  return serverNotReady(failure, 'The server is not ready yet', detail)
 }
 
 function noAnswer({ config }: Failure): Diagnosis {

@@ -19,6 +19,25 @@ test.each([
   ['postgres://[::1]:5433/x', { host: '::1', port: 5433 }],
   ['postgres://a%40b:p%2525@db1/my%20db', { user: 'a@b', password: 'p%25', database: 'my db' }],
   ['postgres://db1/x?user=me&password=50%25+off', { user: 'me', password: '50% off' }],
+  [
+    `psql 'postgresql://app:pw@db1/sales?sslmode=require'`,
+    { host: 'db1', user: 'app', password: 'pw', database: 'sales' },
+  ],
+  ['jdbc:postgresql://db1:6543/sales?user=app&password=pw', { port: 6543, password: 'pw' }],
+  [
+    `psql "host=db1 port=6543 dbname=sales user=app password='it\\'s a/#' sslmode=require"`,
+    { host: 'db1', port: 6543, database: 'sales', user: 'app', password: `it's a/#` },
+  ],
+  [
+    `postgres://db1/x?options=-c%20search_path%3Dsales,o'x%20-c%20geqo=off&schema=public`,
+    {
+      bootstrapSql: `SELECT set_config('search_path', 'sales,o''x', false);\nSELECT set_config('geqo', 'off', false);`,
+    },
+  ],
+  [
+    'postgres://db1/x?schema=Sales',
+    { bootstrapSql: `SELECT set_config('search_path', '"Sales"', false);` },
+  ],
 ])('%s', (url, expected) => {
   expect(parseConnectionUrl(url)).toMatchObject(expected)
 })
@@ -63,6 +82,9 @@ test.each([
   ['db1:5432', 'Not a connection URL'],
   ['sqlite:///tmp/x.db', 'Unsupported URL scheme "sqlite://"'],
   ['postgres://db1:99999/x', 'Could not parse the connection URL'],
+  ['postgres://u:a#b@db1/x', 'as %23'],
+  ['postgres://u:a/b@db1/x', 'as %2F'],
+  ['postgres://u:p@db1:5432,db2:5432/x', 'names several servers'],
   ['postgres:///x', 'The connection URL has no host'],
   ['postgres://db1?sslmode=Strict', 'Unknown sslmode "strict"'],
   ['mysql://db1?ssl-fips-mode=ON', 'does not know what "ssl-fips-mode" in this URL means'],

@@ -3,7 +3,9 @@
 
 import { agreesOnTls, ENGINES } from '../engines/engine-facts'
 import type { ConnectionPrefill } from '../workspace/launch-action'
+import { asConnectionUrl } from './as-connection-url'
 import type { ConnectionEngine } from './connection-config'
+import { startupSqlOfUrl } from './startup-sql-of-url'
 import { tlsModeOfUrl } from './tls-mode-of-url'
 
 export type ParsedConnectionUrl = Omit<ConnectionPrefill, 'name' | 'readOnly'>
@@ -30,7 +32,7 @@ export function engineForScheme(scheme: string) {
 
 /** Throws an error whose message is for the user. */
 export function parseConnectionUrl(text: string): ParsedConnectionUrl {
-  const [, scheme, rest] = /^([a-z][a-z\d+.-]*)(:\/\/.*)$/is.exec(text.trim()) ?? []
+  const [, scheme, rest] = /^([a-z][a-z\d+.-]*)(:\/\/.*)$/is.exec(asConnectionUrl(text)) ?? []
   if (scheme === undefined) {
     throw new Error('Not a connection URL — expected e.g. postgres://user@host/db')
   }
@@ -44,6 +46,7 @@ export function parseConnectionUrl(text: string): ParsedConnectionUrl {
   // The servers' own clients encrypt where they can, and many hosts accept nothing else.
   const mode = said ?? (agreesOnTls(engine) ? 'prefer' : 'disable')
   const ssl = mode !== 'disable'
+  const bootstrapSql = engine === 'postgres' ? startupSqlOfUrl(url.searchParams) : ''
   const usualPort = (ssl && ENGINES[engine].tlsPort) || ENGINES[engine].port
   return {
     engine,
@@ -54,6 +57,7 @@ export function parseConnectionUrl(text: string): ParsedConnectionUrl {
     password: decoded(url.password) || query('password'),
     ssl,
     ...(ssl && { tls: { mode } }),
+    ...(bootstrapSql && { bootstrapSql }),
   }
 }
 
@@ -76,10 +80,21 @@ function parseAddress(rest: string): URL {
   try {
     url = new URL(`server${rest}`)
   } catch (cause) {
-    throw new Error('Could not parse the connection URL', { cause })
+    throw new Error(whyUnreadable(rest), { cause })
   }
   if (!url.hostname) throw new Error('The connection URL has no host')
   return url
+}
+
+function whyUnreadable(rest: string): string {
+  const at = rest.lastIndexOf('@')
+  if (/[/?#]/.test(rest.slice(3, Math.max(at, 3)))) {
+    return 'In a URL, write "/" in the password as %2F, "?" as %3F and "#" as %23.'
+  }
+  if (/^[^/?#]*,/.test(rest.slice(Math.max(at + 1, 3)))) {
+    return 'This URL names several servers. Leave one of them, the one that takes changes.'
+  }
+  return 'Could not parse the connection URL'
 }
 
 function databaseOf(

@@ -18,6 +18,7 @@ export type ConnectionPrefill = Pick<
   | 'ssl'
   | 'tls'
   | 'readOnly'
+  | 'bootstrapSql'
 >
 
 /** Files that were dropped on the window, or that the user opens with Ketrel from elsewhere. */

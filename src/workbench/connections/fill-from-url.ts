@@ -1,6 +1,7 @@
 // A URL typed or pasted into the connection form fills in the server and the login. The rest, the name and
 // the environment among them, stays as it is.
 
+import { asConnectionUrl } from '../../shared/connections/as-connection-url'
 import { engineForScheme, parseConnectionUrl } from '../../shared/connections/connection-url'
 import { effectiveTlsMode } from '../../shared/connections/tls-policy'
 import { ENGINES } from '../../shared/engines/engine-facts'
@@ -10,13 +11,14 @@ const URL_SCHEME = /^\s*([a-z][a-z\d+.-]*):\/\/\S+\s*$/i
 
 /** Whether a pasted text is meant for the whole form and not for the field that it was pasted into. */
 export function isConnectionUrl(text: string): boolean {
-  const [, scheme] = URL_SCHEME.exec(text) ?? []
+  const [, scheme] = URL_SCHEME.exec(asConnectionUrl(text)) ?? []
   return scheme !== undefined && engineForScheme(scheme) !== undefined
 }
 
 /** Returns the form with the parts of the URL. Throws an error for the user when the text is no such URL. */
 export function filledFromUrl(form: ConnectionForm, text: string): ConnectionForm {
-  const { engine, host, port, database, user, password, ssl, tls } = parseConnectionUrl(text)
+  const { engine, host, port, database, user, password, ssl, tls, bootstrapSql } =
+    parseConnectionUrl(text)
   // ClickHouse is reached over HTTP too, and the URL does not say so. The engine that the user has chosen
   // decides.
   const isClickhouse = form.engine === 'clickhouse' && /^\s*https?:/i.test(text)
@@ -31,5 +33,11 @@ export function filledFromUrl(form: ConnectionForm, text: string): ConnectionFor
     // The form's own URL never shows the password, so a change of it must not lose that.
     password: password || (host === form.host && user === form.user ? form.password : ''),
     tls: { ...form.tls, mode: effectiveTlsMode({ ssl, tls }) },
+    startupSql: withLines(form.startupSql, bootstrapSql),
   }
+}
+
+function withLines(startupSql: string, added = ''): string {
+  if (startupSql.includes(added)) return startupSql
+  return startupSql.trim() ? `${startupSql.trimEnd()}\n${added}` : added
 }

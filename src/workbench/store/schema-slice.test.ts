@@ -166,7 +166,8 @@ test('after a change of a few tables only these are read, once the server shows 
 test('the columns of several schemas are read in one question', async () => {
   const { session, bridge, introspections } = await openDatabase()
   const { ensureSchemaColumns } = session.getState()
-  session.setState({ schema: schemaOf('public', 'crm', 'shop') })
+  const others = { routines: [], sequences: [], types: [], extensions: [] }
+  session.setState({ schema: { ...schemaOf('public', 'crm', 'shop'), ...others } })
   const before = introspections().length
   await Promise.all(['crm', 'shop'].map(ensureSchemaColumns))
   expect(bridge.calls.at(-1)?.args).toEqual([{ objects: false, columnSchemas: ['crm', 'shop'] }])

@@ -138,7 +138,7 @@ export const bridgeMethods = {
         config: Draft<typeof ConnectionConfig>,
         ssh?: Draft<typeof ConnectionSshConfig> | null,
         connects?: boolean,
-      ) => [config, ssh, connects],
+      ) => (connects ? [config, ssh, connects] : [config, ssh]),
     ),
     introspect: request(
       IpcChannel.ConnectionIntrospect,

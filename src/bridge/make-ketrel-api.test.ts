@@ -45,7 +45,7 @@ test.each<[string, (ketrel: KetrelApi) => unknown, unknown[]]>([
     ({ redis }) => redis.subscribe('c', 'true' as never),
     [{ channel: 'c', pattern: false }],
   ],
-  ['no tunnel', ({ conn }) => conn.test({} as never, null), [{}, null]],
+  ['no tunnel', ({ conn }) => conn.test({} as never, null), [{}, null, undefined]],
   ['a message', ({ recovery }) => recovery.save(null), [null, false]],
 ])('packs %s', (_name, call, expected) => {
   let sent: unknown

@@ -138,7 +138,7 @@ export const bridgeMethods = {
         config: Draft<typeof ConnectionConfig>,
         ssh?: Draft<typeof ConnectionSshConfig> | null,
         connects?: boolean,
-      ) => (connects ? [config, ssh, connects] : [config, ssh]),
+      ) => [config, ssh, connects],
     ),
     introspect: request(
       IpcChannel.ConnectionIntrospect,

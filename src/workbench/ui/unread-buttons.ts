@@ -14,6 +14,7 @@ const RUNS = '[data-runs]'
 const READING_MS = 1_000
 const RESTING_PX = 5 // a hand moves the pointer that far during a double click
 const LOOK_EVERY_MS = 40
+const WHEEL_MS = 500
 
 interface Arrival {
   readonly button: Element
@@ -113,9 +114,17 @@ export function guardUnreadButtons(): () => void {
   window.addEventListener('click', judgeClick, capture)
   window.addEventListener('keydown', judgeKey, capture)
   // What the user presses, types or scrolls moves the buttons as well, and on purpose.
-  for (const act of ['pointerdown', 'click', 'keydown', 'scroll']) {
+  for (const act of ['pointerdown', 'click', 'keydown']) {
     window.addEventListener(act, () => (looks = []), capture)
   }
+  // A list that grows scrolls by itself. Only what the wheel has begun, and what goes on of it, is the user's doing.
+  let wheeledAt = -Infinity
+  const noteScroll = ({ type, timeStamp }: Event) => {
+    if (type === 'wheel') wheeledAt = timeStamp
+    if (timeStamp - wheeledAt < WHEEL_MS) looks = []
+  }
+  window.addEventListener('wheel', noteScroll, { ...capture, passive: true })
+  window.addEventListener('scroll', noteScroll, capture)
   return () => listeners.abort()
 }
 

@@ -230,8 +230,8 @@ test('a growing answer does not push the SQL of another block under the hand', a
   let isPressed = false
   const press = pressAsItMoves(runs.last()).finally(() => (isPressed = true))
   for (let more = 0; more < 20 && !isPressed; more++) {
+    await page.waitForTimeout(400) // in which the hand sets out
     await answer.say(block) // puts each button where the next one lay
-    await page.waitForTimeout(100)
   }
   expect(await press).toEqual({ name: 'Run', isTaken: false, isDimmed: true })
   await answer.finish()

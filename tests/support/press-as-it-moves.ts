@@ -10,12 +10,21 @@ export interface LatePress {
 /** Acts within the page, since a real click may come too late on a busy machine. */
 export function pressAsItMoves(aimed: Locator): Promise<LatePress> {
   return aimed.evaluate(async (control) => {
-    const { left, top, width, height } = control.getBoundingClientRect()
-    const place = { clientX: left + width / 2, clientY: top + height / 2 }
+    const place = { clientX: 0, clientY: 0 }
     const controlThere = () =>
       document.elementFromPoint(place.clientX, place.clientY)?.closest('button, [role^="tree"], tr')
     const nameOf = (control?: Element | null) => control?.ariaLabel ?? control?.textContent ?? ''
     const aimedName = nameOf(control)
+    // The hand has been on its way for a moment when something moves.
+    for (let since = performance.now(); performance.now() - since < 120;) {
+      if (controlThere() !== control) {
+        const { left, top, width, height } = control.getBoundingClientRect()
+        Object.assign(place, { clientX: left + width / 2, clientY: top + height / 2 })
+        since = performance.now()
+      }
+      window.dispatchEvent(new PointerEvent('pointermove', place))
+      await new Promise(requestAnimationFrame)
+    }
     for (;;) {
       const hit = controlThere()
       // Rows take over the elements of others.

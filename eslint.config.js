@@ -1,7 +1,10 @@
 import hooks from 'eslint-plugin-react-hooks'
 import regexp from 'eslint-plugin-regexp'
 import tseslint from 'typescript-eslint'
+import { importCycles } from './scripts/import-cycles.mjs'
 import { layers } from './scripts/layers.mjs'
+
+const ketrel = { rules: { layers, 'import-cycles': importCycles } }
 
 // What a user chose may lie on a network share that goes silent, and whoever touches it is then held until it is
 // back. So the application process leaves that to `src/desktop/files/in-file-process.ts` and `start-program.ts`.
@@ -73,8 +76,13 @@ export default tseslint.config(
   {
     files: ['src/workbench/**/*.{ts,tsx}'],
     ignores: ['**/*.test.{ts,tsx}'],
-    plugins: { ketrel: { rules: { layers } } },
+    plugins: { ketrel },
     rules: { 'ketrel/layers': 'error' },
+  },
+  {
+    files: ['src/**/*.{ts,tsx}'],
+    plugins: { ketrel },
+    rules: { 'ketrel/import-cycles': 'error' },
   },
   {
     files: ['src/workbench/**/*.{ts,tsx}'],

@@ -69,7 +69,7 @@ async function askAboutPlan(
   plan: ShownPlan,
   signal: AbortSignal,
 ): Promise<PlanAdvice> {
-  const schema = await schemaForTask(sql)
+  const schema = await schemaForTask(useSession.getState, sql)
   const { activeConfig, schema: known } = useSession.getState()
   const prompt = explainPlanPrompt(sql, plan, known?.columns)
   const answer = await runAiTask({ task: 'explain-plan', prompt, schema, signal })

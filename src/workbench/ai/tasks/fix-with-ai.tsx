@@ -144,7 +144,7 @@ function isWhole(sql: string): boolean {
 
 async function askForFix(sql: string, error: string, signal: AbortSignal): Promise<Answer> {
   const { activeConfig } = useSession.getState()
-  const schema = await schemaForTask(`${sql}\n${error}`) // loads the columns, which tell the passwords
+  const schema = await schemaForTask(useSession.getState, `${sql}\n${error}`) // loads the columns, which tell the passwords
   const hidden = redactToRestore(sql, useSession.getState().schema?.columns)
   const prompt = fixSqlPrompt(hidden, errorForModel(error, [sql, namesOfSchema(schema)]))
   const text = await runAiTask({ task: 'fix-sql', prompt, schema, signal })

@@ -3,7 +3,7 @@
 
 import { isAiSchemaAllowed } from '../../../../shared/ai/ai-sharing'
 import type { SchemaInfo, SchemaTable } from '../../../../shared/schema/schema-info'
-import { useSession } from '../../use-session'
+import type { Session } from '../../session'
 import { namesIn } from '../names-in'
 import { tablesAtHand } from '../tables-at-hand'
 
@@ -13,14 +13,14 @@ const MOST_TABLES = 25
  * Null where the user does not share the names of tables with the model. Their columns are loaded even so: without
  * them, nobody knows which value of an INSERT is a password.
  */
-export async function schemaForTask(text: string): Promise<SchemaInfo | null> {
-  const { schema, settings, activeConfig, ensureSchemaColumns } = useSession.getState()
+export async function schemaForTask(get: () => Session, text: string): Promise<SchemaInfo | null> {
+  const { schema, settings, activeConfig, ensureSchemaColumns } = get()
   if (!schema) return null
-  const tables = tablesAtHand(useSession.getState(), [text])
+  const tables = tablesAtHand(get(), [text])
   const names = new Set(relevantSchema({ ...schema, tables }, text).tables.map(schemaOf))
   await Promise.all([...names].map(ensureSchemaColumns))
   if (!isAiSchemaAllowed(activeConfig?.id, settings)) return null
-  return relevantSchema({ ...(useSession.getState().schema ?? schema), tables }, text)
+  return relevantSchema({ ...(get().schema ?? schema), tables }, text)
 }
 
 /** The tables that the text names, and those linked to them. When it names none, the first tables of the schema. */

@@ -14,7 +14,6 @@ async function run(sql: string) {
   await keyboard.press('Control+Shift+Enter')
 }
 
-const inDialog = (name: string) => app.page.getByRole('dialog').getByRole('button', { name })
 const hasFocus = (name: string) =>
   expect
     .poll(() =>
@@ -37,7 +36,6 @@ test.each(['PostgreSQL', 'MariaDB'] as const)(
       UPDATE b SET note = 'new', doc = concat(doc, 'y', repeat('x', 50000)) WHERE id % 100 = 0;
       DELETE FROM b WHERE id BETWEEN 11 AND 15;
       INSERT INTO b VALUES (5001, 1, 'added', ''), (5002, 2, 'added', '')`)
-    await inDialog('Run').click()
     await page.getByText('Result 6').waitFor()
     await run('SELECT count(*) FROM (SELECT * FROM a EXCEPT SELECT * FROM b) gone')
     await expect.poll(cells).toEqual(['25']) // 20 changed and 5 deleted

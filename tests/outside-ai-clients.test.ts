@@ -100,7 +100,6 @@ test('a change is previewed and committed in the window, or withdrawn with the r
   await allow('propose')
   const proposed = ask(asProgram, 'propose_change', change)
   await button(/^Preview with Safe Run/).click()
-  await app.page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
   const commit = button('Commit 2 rows')
   await commit.waitFor()
   expect(await countOrders()).toBe(7)

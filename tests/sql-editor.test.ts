@@ -210,20 +210,20 @@ test('the statement that runs is the one at the caret, after the text was laid o
   await write('')
   await paste(
     page,
-    'delete from orders where id = 1; -- just the first\n' +
+    'update orders set total = 1; -- just the first\n' +
       'delete from orders where id > 1 and total > 0 and total < 9;\nselect name from customers;',
   )
   await page.keyboard.press('Control+Home')
   await page.keyboard.press('End')
   await page.keyboard.press('Control+Enter')
-  await gate.getByText(/^delete from orders where id = 1$/).waitFor()
+  await gate.getByText(/^update orders set total = 1$/).waitFor()
   await page.keyboard.press('Escape')
   await gate.waitFor({ state: 'detached' })
 
   await page.keyboard.press('Control+End')
   await page.keyboard.press('Home')
   await page.keyboard.press('Control+i')
-  await expect.poll(shownText).toMatch(/id = 1; -- just the first/)
+  await expect.poll(shownText).toMatch(/total = 1; -- just the first/)
   await page.keyboard.press('Control+Enter')
   await expect.poll(() => rows().last().textContent()).toContain('Ilse')
 })

@@ -227,7 +227,7 @@ test('what the server said before a failure stays with that statement, and with 
 
 test('variables are asked for once, then sent as parameters, and the confirmed text keeps its place', async () => {
   const { session, bridge, open, tab, settings } = await connected()
-  const id = open('delete from t where id = :id')
+  const id = open('update t set a = :id')
   await session.getState().runQuery()
   expect(tab(id)).toMatchObject({ varsBarOpen: true, varsAttention: 'Fill in :id first' })
 
@@ -236,13 +236,13 @@ test('variables are asked for once, then sent as parameters, and the confirmed t
     tabs: tabs.map((one) => (one.id === id ? { ...one, ...filled } : one)),
   }))
   await session.getState().runQuery()
-  expect(session.getState().prodGate).toMatchObject({ sql: 'delete from t where id = 7' })
+  expect(session.getState().prodGate).toMatchObject({ sql: 'update t set a = 7' })
   expect(settings).toMatchObject({ variableHistory: { id: ['7'] } })
   session.getState().confirmProdGate()
   const sent = await bridge.held('query.run')
-  expect(sent.args.slice(0, 2)).toEqual(['delete from t where id = $1', ['7']])
+  expect(sent.args.slice(0, 2)).toEqual(['update t set a = $1', ['7']])
   sent.fail('permission denied')
-  await vi.waitFor(() => expect(tab(id).queryErrorRange).toEqual({ start: 0, end: 28 }))
+  await vi.waitFor(() => expect(tab(id).queryErrorRange).toEqual({ start: 0, end: 20 }))
 })
 
 test('formatting gives way to what was typed meanwhile', async () => {

@@ -31,6 +31,11 @@ test.each<[string, string[], string[]]>([
   ],
   [
     'SELECT 1; DELETE FROM t WHERE id = 1',
+    ['run', 'run', 'safe-mode', 'safe-mode', 'refuse'],
+    ['prod', 'prod', 'prod', 'prod', 'refuse'],
+  ],
+  [
+    'DELETE FROM t WHERE id = 1; DELETE FROM t -- WHERE id = 1',
     ['run', 'safe-mode', 'safe-mode', 'safe-mode', 'refuse'],
     ['prod', 'prod', 'prod', 'prod', 'refuse'],
   ],

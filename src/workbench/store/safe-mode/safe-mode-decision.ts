@@ -4,6 +4,7 @@
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import type { SchemaRoutine } from '../../../shared/schema/schema-info'
 import type { SafeModeLevel } from '../../../shared/settings/settings-shape'
+import { dangersOfSql } from '../../../shared/sql/dangers-of-sql'
 import { looksDestructiveSql } from '../../../shared/sql/looks-destructive-sql'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { sqlReadOnlyEscapeReason } from '../../../shared/sql/read-only-escape-reason'
@@ -43,9 +44,11 @@ export function safeModeDecision(question: SafeModeQuestion): SafeModeDecision {
   const speaksSql = engineCaps(engine).sql // the commands of other engines are judged by their own screens
   // What a read-only connection refuses anyway needs no question. It can't see into routines.
   const mayDestroy = (statement: string) => !isReadOnly || hasUnknownCall(statement, engine)
-  const destroys = () =>
-    speaksSql &&
-    statements.some((statement) => looksDestructiveSql(statement, engine) && mayDestroy(statement))
+  const destroys = (statement: string) =>
+    speaksSql && looksDestructiveSql(statement, engine) && mayDestroy(statement)
+  // A DELETE that chooses its rows is as dangerous as an UPDATE that does.
+  const isDangerous = (statement: string) =>
+    destroys(statement) && dangersOfSql(statement, engine).some((danger) => danger !== 'delete')
 
   if (level === 'read-only') {
     if (writes()) return { kind: 'refuse', message: SAFE_MODE_READ_ONLY_MESSAGE }
@@ -61,11 +64,12 @@ export function safeModeDecision(question: SafeModeQuestion): SafeModeDecision {
     const asks = statements.some((statement) => hasUnknownCall(statement, engine, own))
     return asks ? { kind: 'confirm', reason: 'safe-mode', level } : { kind: 'run' }
   }
-  if (prodTagged && (force || destroys())) return { kind: 'confirm', reason: 'prod', level }
+  if (prodTagged && (force || statements.some(destroys)))
+    return { kind: 'confirm', reason: 'prod', level }
   const asks =
     (level === 'confirm-all' && (force || statements.length > 0)) ||
     (level === 'confirm-writes' && writes()) ||
-    (level === 'confirm-dangerous' && !question.isSettled && destroys())
+    (level === 'confirm-dangerous' && !question.isSettled && statements.some(isDangerous))
   return asks ? { kind: 'confirm', reason: 'safe-mode', level } : { kind: 'run' }
 }
 

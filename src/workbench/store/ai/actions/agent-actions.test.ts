@@ -103,7 +103,7 @@ test('a read runs beside the session, and its rows go back with the outcome', as
 
 test('a change is previewed, and kept only when the user commits it', async () => {
   const { store, results, propose } = await openChat()
-  const args = { sql: 'DELETE FROM orders WHERE id > 1', summary: '' }
+  const args = { sql: 'UPDATE orders SET total = 1', summary: '' }
   const card = await propose('propose_change', args)
   await store().aiApproveAction(card().id)
   expect(card().note).toBe('Waiting for your confirmation…')
@@ -119,8 +119,8 @@ test('a change is previewed, and kept only when the user commits it', async () =
     note: expect.stringContaining('Safe Run is waiting'),
   })
   await store().commitSafeRun()
-  expect(card()).toMatchObject({ status: 'applied', note: 'Committed: 2 rows affected.' })
-  expect(await onServer('SELECT FROM orders')).toHaveLength(1)
+  expect(card()).toMatchObject({ status: 'applied', note: 'Committed: 3 rows affected.' })
+  expect(await onServer('SELECT FROM orders WHERE total = 1')).toHaveLength(3)
 
   const update = { sql: 'UPDATE orders SET total = 0 WHERE id = 1', summary: '' }
   const stopped = await propose('propose_change', update)

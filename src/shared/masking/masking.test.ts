@@ -9,11 +9,11 @@ import { sensitiveKindByValue } from './sensitive-values'
 
 test.each([
   ['email', ['user_email', 'email_address', 'userEmail', 'contactemail', 'email_billing']],
-  ['phone', ['home_phone_2', 'phone_office', 'mobile_no']],
+  ['phone', ['home_phone_2', 'phone_office', 'mobile_no', 'phonenumber']],
   ['password', ['password_hash', 'userpassword', 'PWD', 'user:passwords', 'passphrase']],
   ['secret', ['APIKey', 'refresh_token', 'private-key', 'api_keys', 'signing_key', 'LOCK_DATA']],
-  ['card', ['credit_card', 'creditcard', 'credit_cards']],
-  ['address', ['addresses', 'home_address', 'address_billing', 'address_line_1']],
+  ['card', ['credit_card', 'creditcard', 'credit_cards', 'cardnumber']],
+  ['address', ['addresses', 'home_address', 'address_billing', 'address_line_1', 'address_alt']],
   ['dob', ['date_of_birth', 'birthDate']],
   ['ip', ['ip', 'last_ip_address']],
   [

@@ -104,7 +104,7 @@ const KINDS = (
 ).map(([kind, words]) => ({
   kind,
   anywhere: words,
-  atEnd: new RegExp(`(?:${words.source})\\d{0,2}$`),
+  atEnd: new RegExp(`(?:${words.source})(?:no|nr|num|number)?\\d{0,2}$`), // such as phonenumber
 }))
 
 /** Behind the name of a value, these only say which one it is, or how it is written. */
@@ -112,7 +112,8 @@ const WHICH_ONE = new Set([
   '', // a number
   ...(
     'no nr num number line name text value raw plain clear full formatted normalized lower hash hashed encrypted ' +
-    'old new current previous first second last primary secondary main other alternative backup recovery ' +
+    'old new current previous first second last primary secondary main other alternative alternate alt backup recovery ' +
+    'original string local international intl registered ' +
     'home work private business personal office company billing shipping delivery invoice postal mailing legal ' +
     'from to cc bcc day evening emergency contact customer supplier sender recipient owner guardian parent mother father'
   ).split(' '),

@@ -15,10 +15,10 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../ui/dialog'
+import { TypedConfirmation } from '../../ui/typed-confirmation'
 import { errMessage } from '../err-message'
 import { answerToChange } from '../run-failure'
 import { ProdNotice } from './prod-notice'
-import { TypedConfirmation } from './typed-confirmation'
 
 export function DeleteIndexDialog() {
   const name = useSession((session) => session.osDeleteIndexName)

@@ -11,8 +11,8 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../ui/dialog'
+import { TypedConfirmation } from '../../ui/typed-confirmation'
 import { ProdNotice } from './prod-notice'
-import { TypedConfirmation } from './typed-confirmation'
 
 export function OsConfirmDialog() {
   const request = useOsStore((store) => store.confirm)

@@ -11,11 +11,10 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../ui/dialog'
-import { Field } from '../../ui/field'
 import { FieldError } from '../../ui/field-error'
-import { Input } from '../../ui/input'
 import { SentFields } from '../../ui/sent-fields'
 import { Spinner } from '../../ui/spinner'
+import { TypedConfirmation } from '../../ui/typed-confirmation'
 import { useSending, type Sending } from '../use-sending'
 
 export interface ActionDialogProps extends Question {
@@ -78,25 +77,12 @@ function QuestionForm({
         <SentFields isSent={isBusy}>
           {children}
           {typeToConfirm && (
-            <Field
-              label={
-                <span className="wrap-anywhere">
-                  Production connection — type{' '}
-                  <span className="font-mono select-text">{typeToConfirm}</span> to confirm
-                </span>
-              }
-            >
-              {(control) => (
-                <Input
-                  {...control}
-                  value={typed}
-                  onChange={({ target }) => setTyped(target.value)}
-                  autoComplete="off"
-                  spellCheck={false}
-                  className="font-mono"
-                />
-              )}
-            </Field>
+            <TypedConfirmation
+              expected={typeToConfirm}
+              isProduction
+              value={typed}
+              onChange={setTyped}
+            />
           )}
         </SentFields>
         {error !== null && <FieldError>{error}</FieldError>}

@@ -22,6 +22,7 @@ import { Field } from '../../ui/field'
 import { FieldError } from '../../ui/field-error'
 import { Input } from '../../ui/input'
 import { Spinner } from '../../ui/spinner'
+import { TypedConfirmation } from '../../ui/typed-confirmation'
 import { typeableKey } from '../key-label'
 import { useSending } from '../use-sending'
 import { closeRedisDialog, useRedisDialog } from './use-redis-dialog'
@@ -145,23 +146,12 @@ function PatternForm({ initialPattern, run, close }: PatternFormProps) {
       </Field>
       {outcome && <Outcome outcome={outcome} />}
       {found !== null && prod && (
-        <Field
-          label={
-            <span>
-              Production connection — type <span className="font-mono">{found}</span> to confirm
-            </span>
-          }
-        >
-          {(control) => (
-            <Input
-              {...control}
-              value={typed}
-              onChange={({ target }) => setTyped(target.value)}
-              autoComplete="off"
-              className="font-mono"
-            />
-          )}
-        </Field>
+        <TypedConfirmation
+          expected={String(found)}
+          isProduction
+          value={typed}
+          onChange={setTyped}
+        />
       )}
       {error !== null && <FieldError>{error}</FieldError>}
       <DialogFooter>

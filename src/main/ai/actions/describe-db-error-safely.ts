@@ -1,21 +1,19 @@
 // Says what kind of error a database gave, without a word of its text, which may quote values.
 
 import { beginningOf } from '../../../shared/redaction/beginning-of'
-import { isSqlStateCode } from './sql-state-codes'
 
 /** Returns the kind of error with its SQLSTATE code: the one that the message names, or else the usual one. */
 export function describeDbErrorSafely(wholeMessage: string): string {
   const message = beginningOf(wholeMessage).split('\nCONTEXT: ', 1)[0]! // which names functions
-  const named = NAMED_CODE.exec(message)?.[1]?.toUpperCase()
-  const explicit = named !== undefined && isSqlStateCode(named) ? named : undefined
+  const explicit = NAMED_CODE.exec(message)?.[1]?.toUpperCase()
   const rule = RULES.find(([words]) => words.test(message))
   const [, usual, label] = rule ?? [undefined, '', 'the statement failed']
   const code = explicit ?? usual
   return code ? `${label} (${code})` : label
 }
 
-// The bare word "code" counts only before ":" or "=", or "postal code 90210" would match.
-const NAMED_CODE = /\b(?:sql ?state[\s:=]+|code\s*[:=][\s:=]*)['"(]?([a-z\d]{5})\b/i
+// What stands behind the bare word "code" may be a value.
+const NAMED_CODE = /\bsql ?state[\s:=]+['"(]?([a-z\d]{5})\b/i
 
 /** The first rule whose words are in the message applies. */
 const RULES: readonly (readonly [words: RegExp, code: string, label: string])[] = [

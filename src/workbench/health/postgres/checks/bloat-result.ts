@@ -48,6 +48,13 @@ export const COLUMN_WIDTHS = `widths AS (
   FROM pg_stats WHERE NOT inherited AND ${ofUsers('schemaname')} AND random() >= 0
 )`
 
+/** Ends an estimate. Its `pages` says of what block size they are, how many there are, and how many are needed. */
+export const BLOAT_OF_PAGES = `pg_relation_filenode(oid) AS file_node,
+  (block * pages)::bigint AS real_size,
+  (block * greatest(pages - needed, 0))::bigint AS bloat_size,
+  (100 * greatest(pages - needed, 0) / pages)::float8 AS bloat_pct
+FROM pages ORDER BY bloat_size DESC LIMIT 30`
+
 /**
  * Joins an estimate to the number of tables that it could not see, so that they do not pass as healthy: the
  * server shows the statistics of a column only to those who may read it.

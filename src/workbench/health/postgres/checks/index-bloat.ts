@@ -3,7 +3,7 @@
 import { qualifiedName } from '../../../../shared/sql/postgres-names'
 import type { PgCheck } from '../pg-check'
 import { ofUsers } from '../system-schemas'
-import { bloatResult, COLUMN_WIDTHS, withHiddenTables } from './bloat-result'
+import { BLOAT_OF_PAGES, bloatResult, COLUMN_WIDTHS, withHiddenTables } from './bloat-result'
 
 const ESTIMATE = `
 WITH ${COLUMN_WIDTHS}, indexes AS (
@@ -27,11 +27,7 @@ WITH ${COLUMN_WIDTHS}, indexes AS (
       / ((current_setting('block_size')::numeric - 24 - 16) * fill / 100)) AS needed
   FROM indexes JOIN entries USING (oid)
 )
-SELECT schema_name, table_name, index_name, pg_relation_filenode(oid) AS file_node,
-  (block * pages)::bigint AS real_size,
-  (block * greatest(pages - needed, 0))::bigint AS bloat_size,
-  (100 * greatest(pages - needed, 0) / pages)::float8 AS bloat_pct
-FROM pages ORDER BY bloat_size DESC LIMIT 30`
+SELECT schema_name, table_name, index_name, ${BLOAT_OF_PAGES}`
 
 export const indexBloat: PgCheck = {
   id: 'maint-index-bloat',

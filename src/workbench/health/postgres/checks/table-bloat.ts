@@ -4,7 +4,7 @@
 import { qualifiedName } from '../../../../shared/sql/postgres-names'
 import type { PgCheck } from '../pg-check'
 import { ofUsers } from '../system-schemas'
-import { bloatResult, COLUMN_WIDTHS, withHiddenTables } from './bloat-result'
+import { BLOAT_OF_PAGES, bloatResult, COLUMN_WIDTHS, withHiddenTables } from './bloat-result'
 
 // A row takes a header, its columns and the padding after each; a page keeps 24 bytes for itself.
 const ESTIMATE = `
@@ -35,11 +35,7 @@ WITH ${COLUMN_WIDTHS}, tables AS (
     )))) + ceil(coalesce(toast_tuples, 0) / 4) AS needed
   FROM tables JOIN rows USING (oid) CROSS JOIN server
 )
-SELECT schema_name, table_name, pg_relation_filenode(oid) AS file_node,
-  (block * pages)::bigint AS real_size,
-  (block * greatest(pages - needed, 0))::bigint AS bloat_size,
-  (100 * greatest(pages - needed, 0) / pages)::float8 AS bloat_pct
-FROM pages ORDER BY bloat_size DESC LIMIT 30`
+SELECT schema_name, table_name, ${BLOAT_OF_PAGES}`
 
 export const tableBloat: PgCheck = {
   id: 'maint-table-bloat',

@@ -99,6 +99,7 @@ export class OpenSession {
   }
 
   unsupported(kind: WorkerRequestKind): Error {
-    return new Error(`${kind} is not supported on ${this.#engine ?? 'no'} engine`)
+    if (!this.#engine) return new Error('No database is open. Connect, and try again.')
+    return new Error(`${kind} is not supported on ${this.#engine} engine`)
   }
 }

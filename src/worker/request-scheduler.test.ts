@@ -51,7 +51,7 @@ test('what a connection change overtook is never run on the new session', async 
 
   end.running!()
   await expect(waiting).rejects.toThrow(
-    'query was not run: the connection changed before it started',
+    'The connection changed before this started, so it was not run.',
   )
   end.connect!(new Error('no such host'))
   await expect(connect).rejects.toThrow('no such host')

@@ -7,8 +7,8 @@ import type { WorkerRequestKind } from '../shared/protocol/worker-request'
 export class StaleRequestError extends Error {
   override readonly name = 'StaleRequestError'
 
-  constructor(kind: WorkerRequestKind) {
-    super(`${kind} was not run: the connection changed before it started`)
+  constructor() {
+    super('The connection changed before this started, so it was not run.')
   }
 }
 
@@ -36,7 +36,7 @@ export class RequestScheduler {
     const connectionChanges = this.#tails.lifecycle // only those that were queued before
     const start = async () => {
       await connectionChanges
-      if (epoch !== this.#epoch) throw new StaleRequestError(kind)
+      if (epoch !== this.#epoch) throw new StaleRequestError()
       return handler()
     }
     return starts === 'beside' ? start() : this.#queue(starts, start)

@@ -47,7 +47,8 @@ export type PreparedWrite = 'edit batch' | 'Safe Run' | 'structure change' | 'im
 export function assertSameGeneration(what: PreparedWrite, given: number, current: number): void {
   if (given === current) return
   throw new Error(
-    `connection generation mismatch: ${what} is for generation ${given}, current is ${current}`,
+    `The connection was opened anew after this ${what} was prepared, so nothing was changed. ` +
+      'Look at the present data, and start it again.',
   )
 }
 

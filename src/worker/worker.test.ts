@@ -50,7 +50,7 @@ test('answers what is no request, and requests without a session', async () => {
     kind: 'error',
     message: expect.stringMatching(/^invalid request: /) as string,
   })
-  await expect(worker.query('SELECT 1')).rejects.toThrow('query is not supported on no engine')
+  await expect(worker.query('SELECT 1')).rejects.toThrow('No database is open')
   expect(await worker.ask('cancel', {})).toEqual({
     kind: 'cancelled',
     id: expect.any(String) as string,
@@ -62,7 +62,7 @@ test('a failed connect leaves no session, and every successful one has a generat
   const { connectionGen, serverVersion } = await connect()
   expect(serverVersion).toMatch(/^PostgreSQL 18/)
   await expect(connect({ password: 'wrong' })).rejects.toThrow('password authentication failed')
-  await expect(worker.query('SELECT 1')).rejects.toThrow('query is not supported on no engine')
+  await expect(worker.query('SELECT 1')).rejects.toThrow('No database is open')
   expect((await connect()).connectionGen).toBe(connectionGen! + 1)
   await expect(worker.ask('redisScan', {})).rejects.toThrow(
     'redisScan is not supported on postgres engine',

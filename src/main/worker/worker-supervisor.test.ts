@@ -143,7 +143,7 @@ describe('over hours', () => {
     expect(workers[0]?.received('cancelAux')).toBeUndefined()
     await vi.advanceTimersByTimeAsync(1)
     await expect(answer).resolves.toMatchObject({
-      message: 'worker request timed out after 120000ms (aiQuery)',
+      message: 'The database did not answer within 120 s.',
       unanswered: true,
     })
     expect(workers[0]?.received('cancelAux')).toMatchObject({ id: 'timeout-cancel-a' })

@@ -129,7 +129,7 @@ export class WorkerSupervisor {
       const giveUp = () => {
         this.#pending.delete(request.id)
         this.#cancelAbandoned(run, request)
-        const what = `worker request timed out after ${deadlineMs}ms (${request.kind})`
+        const what = `The database did not answer within ${Math.round(deadlineMs! / 1_000)} s.`
         const info = { code: 'REQUEST_TIMED_OUT' satisfies ErrorCode }
         complete({ ...unanswered(request.id, what), info })
       }

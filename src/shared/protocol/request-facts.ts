@@ -76,7 +76,7 @@ export const requestFacts: { readonly [Kind in WorkerRequestKind]: RequestFacts 
 
   pgListen: READ,
   pgUnlisten: READ,
-  pgNotify: { ...ONCE, writes: { by: 'pgNotify' } }, // listeners would hear it twice
+  pgNotify: { ...ONCE, writes: { by: 'sending a notification' } }, // listeners would hear it twice
 
   redisScan: READ,
   redisGetKey: READ,

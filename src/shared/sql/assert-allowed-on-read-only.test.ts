@@ -9,7 +9,7 @@ test.each<[SentRequest, string]>([
   [{ kind: 'redisDeleteByPattern', match: '*', dryRun: false }, 'deleting keys'],
   [{ kind: 'osSql', query: 'DELETE FROM logs' }, 'this SQL statement'],
   [{ kind: 'osRequest', method: 'PUT', path: '/logs' }, 'PUT request'],
-  [{ kind: 'pgNotify', channel: 'jobs' }, 'pgNotify'],
+  [{ kind: 'pgNotify', channel: 'jobs' }, 'sending a notification'],
   [{ kind: 'osDeleteIndex', name: 'logs' }, 'deleting an index'],
 ])('%o is refused as %s', (refused, what) => {
   expect(() => assertAllowedOnReadOnly(refused, 'postgres')).toThrow(

@@ -59,5 +59,5 @@ function scriptReason(engine: string, sql: string): string | null {
 /** What a request of this kind does, as a refusal names it. */
 export function describeKind(kind: WorkerRequestKind): string {
   const { writes } = requestFacts[kind]
-  return typeof writes === 'object' ? writes.by : kind
+  return typeof writes === 'object' ? writes.by : 'this request'
 }

@@ -34,7 +34,7 @@ function onlyReads(skeleton: string): boolean {
 }
 
 /** Whether it is known to change nothing, and to run none of what it is given. Keywords are harmless too. */
-export function isHarmlessFunction(name: string): boolean {
+function isHarmlessFunction(name: string): boolean {
   return HARMLESS.has(name.toLowerCase().replace(/^pg_catalog\./, ''))
 }
 

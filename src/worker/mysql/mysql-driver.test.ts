@@ -862,7 +862,7 @@ describe('saving edits', () => {
     expect(await rowsOf('SELECT name FROM items')).toEqual([['new'], ['b'], ['c']])
     await worker.ask('rollbackTxn', {})
     connectionGen--
-    await expect(commit(rename(1))).rejects.toThrow('connection generation mismatch: edit batch')
+    await expect(commit(rename(1))).rejects.toThrow('opened anew after this edit batch')
   })
 })
 

@@ -462,7 +462,7 @@ describe('saving edits', () => {
   test('is refused for another connection than the rows came from', async () => {
     const updates = [rename(1)]
     const edit = worker.ask('commitEditBatch', { connectionGen: connectionGen - 1, updates })
-    await expect(edit).rejects.toThrow('connection generation mismatch: edit batch is for')
+    await expect(edit).rejects.toThrow('opened anew after this edit batch')
   })
 })
 

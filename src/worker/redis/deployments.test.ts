@@ -87,7 +87,7 @@ test.each<[string, ConnectionConfig, string]>([
   ['a sentinel that wants a login', redisConfig(master, { host: sentinelHost }), 'NOAUTH'],
 ])('says why it cannot connect: %s', async (_, config, reason) => {
   await expect(connect(config)).rejects.toThrow(reason)
-  await expect(command('PING')).rejects.toThrow('not supported on no engine')
+  await expect(command('PING')).rejects.toThrow('No database is open')
 })
 
 test('a subscription comes back though no sentinel answered for a while', async () => {

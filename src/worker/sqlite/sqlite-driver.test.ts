@@ -493,7 +493,7 @@ test('edits are saved together, within the transaction of the user', async () =>
   expect(await commit(rename(1), rename(2))).toMatchObject({ state: 'none', applied: 2 })
   expect(inFile(`SELECT id FROM items WHERE name = 'new'`)).toEqual([[1], [2]])
   connectionGen--
-  await expect(commit(rename(1))).rejects.toThrow('connection generation mismatch: edit batch is')
+  await expect(commit(rename(1))).rejects.toThrow('opened anew after this edit batch')
 })
 
 test('explains a statement without running it', async () => {

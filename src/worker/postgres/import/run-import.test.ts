@@ -359,7 +359,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     await worker.ask('beginTxn', {})
     expect((await run('csv', 'id\n1')).error!.message).toMatch(/^A transaction is open/)
     await expect(run('csv', 'id\n1', { connectionGen: 0 })).rejects.toThrow(
-      'connection generation mismatch: import is for generation 0',
+      'opened anew after this import',
     )
     await worker.ask('rollbackTxn', {})
   })

@@ -295,7 +295,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       reason: 'disconnect',
     })
     await expect(start('DELETE FROM items', { connectionGen: 0 })).rejects.toThrow(
-      'connection generation mismatch: Safe Run is for generation 0',
+      'opened anew after this Safe Run',
     )
     expect(await names()).toBe('a,b,c')
     await connect({ readOnly: true })

@@ -8,6 +8,15 @@ import { errorText } from '../shared/errors/error-text'
 /** Each connect has a record of its own, even with the same settings. */
 const refusals = new WeakMap<ConnectionConfig, unknown>()
 
+/** Why the server refused the login of this connect. Undefined while it takes it. */
+export function refusalOf(config: ConnectionConfig): unknown {
+  return refusals.get(config)
+}
+
+export function noteRefusal(config: ConnectionConfig, error: unknown): void {
+  refusals.set(config, error)
+}
+
 /** Opens a session, or fails as the last one did when that was for its login. */
 export async function logIn<Session>(
   config: ConnectionConfig,
@@ -17,7 +26,7 @@ export async function logIn<Session>(
   try {
     return await open()
   } catch (error) {
-    if (isRefusedLogin(error)) refusals.set(config, error)
+    if (isRefusedLogin(error)) noteRefusal(config, error)
     throw error
   }
 }

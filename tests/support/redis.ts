@@ -9,7 +9,7 @@ import type { ConnectionConfig } from '../../src/shared/connections/connection-c
 import { atEnd } from './at-end'
 import { servers } from './servers'
 
-type Address = Pick<ConnectionConfig, 'host' | 'port' | 'user' | 'password'>
+export type Address = Pick<ConnectionConfig, 'host' | 'port' | 'user' | 'password'>
 
 export function redisConfig(
   { host, port, user, password }: Address,

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { clickhouseConfig } from '../../../tests/support/clickhouse'
 import { mysqlConfig, runOnMariaDb } from '../../../tests/support/mariadb'
 import { startOpenSearch } from '../../../tests/support/opensearch-server'
-import { redisConfig } from '../../../tests/support/redis'
+import { redisConfig, type Address } from '../../../tests/support/redis'
 import { runOnPostgres, servers } from '../../../tests/support/servers'
 import { openTestStore } from '../../../tests/support/store'
 import { postgresConfig, workerScript } from '../../../tests/support/worker'
@@ -32,10 +32,11 @@ const user = `hosted_${crypto.randomUUID().slice(0, 8)}`
 
 interface Hosted {
   readonly config: ConnectionConfig
+  readonly opened?: readonly SentRequest[] // what makes further logins necessary
   readonly look: SentRequest // as a screen sends it again and again
   /** Changes the password, and ends all sessions that the old one has opened. */
   changePassword(): Promise<unknown>
-  refusals(): number
+  refusals(): number | Promise<number> // on the server that had most
 }
 
 const engines: Record<string, () => Promise<Hosted>> = {
@@ -65,22 +66,8 @@ const engines: Record<string, () => Promise<Hosted>> = {
       refusals: line.refusals,
     }
   },
-  async redis() {
-    const { host, port, password } = servers.redis
-    const admin = new Redis({ host, port, password })
-    onTestFinished(() => admin.disconnect())
-    await admin.acl('SETUSER', user, 'on', '>old', '~*', '&*', '+@all')
-    const line = await count(servers.redis, /^-WRONGPASS/g)
-    return {
-      config: redisConfig({ ...line.address, user, password: 'old' }),
-      look: { kind: 'redisOverview' },
-      async changePassword() {
-        await admin.acl('SETUSER', user, 'resetpass', '>new')
-        await admin.client('KILL', 'USER', user)
-      },
-      refusals: line.refusals,
-    }
-  },
+  redis: () => redisOn([servers.redis], false),
+  'a redis cluster': () => redisOn(servers.redisCluster, true),
   async clickhouse() {
     const { user, password } = servers.clickhouse
     const login = (word: string) => Buffer.from(`${user}:${word}`).toString('base64')
@@ -111,22 +98,53 @@ const engines: Record<string, () => Promise<Hosted>> = {
 }
 
 test.each(Object.keys(engines))('%s: a changed password is refused twice at most', async (name) => {
-  const { config, look, changePassword, refusals } = await engines[name]!()
+  const { config, opened = [], look, changePassword, refusals } = await engines[name]!()
   await session.serializeSessionChange(() => session.establishSession(config))
   const answer = 'any' as never
-  const lookAgain = () => session.callWorker(look, answer).catch((error: unknown) => error)
-  await lookAgain()
+  const send = (request: SentRequest) =>
+    session.callWorker(request, answer).catch((error: unknown) => error)
+  for (const request of [look, ...opened]) await send(request)
   push.mockClear()
   await changePassword()
-  for (let looks = 0; looks < 8; looks++) {
-    await lookAgain()
+  for (let looks = 0; looks < 12; looks++) {
+    await send(look)
     await new Promise((resolve) => setTimeout(resolve, 250))
   }
-  expect(refusals()).toBeGreaterThan(0)
-  expect(refusals()).toBeLessThanOrEqual(2)
+  expect(await refusals()).toBeGreaterThan(0)
+  expect(await refusals()).toBeLessThanOrEqual(2)
   const told = expect.stringContaining('The password was rejected')
   expect(push).toHaveBeenCalledWith('ketrel:worker:reset', told)
 })
+
+/** Has a subscription and another database open, each on a connection of its own. */
+async function redisOn(nodes: readonly Address[], isCluster: boolean): Promise<Hosted> {
+  const admins = nodes.map(({ host, port, password }) => new Redis({ host, port, password }))
+  const onEach = <Answer>(ask: (admin: Redis) => Promise<Answer>) => Promise.all(admins.map(ask))
+  onTestFinished(async () => {
+    await onEach((admin) => admin.acl('DELUSER', user))
+    for (const admin of admins) admin.disconnect()
+  })
+  await onEach((admin) => admin.acl('SETUSER', user, 'on', '>old', '~*', '&*', '+@all'))
+  const refusalsOf = async (admin: Redis) => {
+    const log = (await admin.acl('LOG')) as readonly (readonly [string, number, ...unknown[]])[]
+    const own = log.filter((entry) => entry.includes(user))
+    return own.reduce((sum, [, count]) => sum + count, 0)
+  }
+  return {
+    config: redisConfig({ ...nodes[0]!, user, password: 'old' }),
+    opened: [
+      { kind: 'redisSubscribe', channel: 'news', pattern: false },
+      { kind: 'redisSubscribe', channel: '__keyspace@0__:a', pattern: false },
+      ...(isCluster ? [] : [{ kind: 'redisScan', cursor: '0', count: 10, db: 1 } as const]),
+    ],
+    look: { kind: 'redisOverview' },
+    async changePassword() {
+      await onEach((admin) => admin.acl('SETUSER', user, 'resetpass', '>new'))
+      await onEach((admin) => admin.client('KILL', 'USER', user))
+    },
+    refusals: async () => Math.max(...(await onEach(refusalsOf))),
+  }
+}
 
 /** Stands before a server and counts what it says. `translate` keeps the length of what is sent. */
 async function count(

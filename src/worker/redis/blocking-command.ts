@@ -33,8 +33,12 @@ export class BlockingCommand {
     if (this.#run) throw new Error('another blocking command is still running')
     const run: Run = (this.#run = { isCancelled: false })
     try {
-      const options = clientOptions(session.config, session.endpoint, database ?? session.database)
-      run.client = await openClient({ ...options, retryStrategy: null, maxRetriesPerRequest: 0 })
+      const { config, endpoint } = session
+      run.client = await openClient(config, {
+        ...clientOptions(config, endpoint, database ?? session.database),
+        retryStrategy: null,
+        maxRetriesPerRequest: 0,
+      })
       const clientId = await send(run.client, ['CLIENT', 'ID']).catch(() => null)
       if (run.isCancelled) throw new Error('cancelled')
       run.clientId = asNumber(clientId) ?? undefined

@@ -12,14 +12,31 @@ const KEEPALIVE_INITIAL_DELAY_MS = 10_000 // lets the system notice a dead socke
 const SLOTS_TIMEOUT_MS = 5_000
 const SLOTS_REFRESH_MS = 5_000
 const CLUSTER_RETRY_MS = 200
+const FIRST_LOGIN_MS = 2_000
 const CLUSTER_PATIENCE_MS = 2_000
+
+/**
+ * How soon a client connects anew. When all connections broke at once, one logs in before the others: after a change of
+ * the password, the server then refuses it only once.
+ */
+export function reconnectAfterMs(
+  attempt: number,
+  { isFirst = false }: { readonly isFirst?: boolean } = {},
+): number {
+  return attempt === 1 && !isFirst ? FIRST_LOGIN_MS : Math.min(attempt * 50, 2_000)
+}
 
 export function clientOptions(
   config: ConnectionConfig,
   endpoint: Endpoint,
   database: number,
 ): RedisOptions {
-  const common = { ...nodeOptions(config), db: database }
+  const common = {
+    ...nodeOptions(config),
+    db: database,
+    // After a failover the name leads to another server, which the user's next attempt then reaches.
+    reconnectOnError: ({ message }: Error) => message.startsWith('READONLY'),
+  }
   const tls = tlsOptions(config, endpoint)
   switch (endpoint.kind) {
     case 'socket':
@@ -74,6 +91,7 @@ function nodeOptions({ user, password }: ConnectionConfig) {
     keepAlive: KEEPALIVE_INITIAL_DELAY_MS,
     enableReadyCheck: true,
     maxRetriesPerRequest: 1,
+    retryStrategy: (attempt) => reconnectAfterMs(attempt),
     autoResendUnfulfilledCommands: false, // the server may have run them before the connection broke
     protocol: 2,
     stringNumbers: true, // so that long ones keep their last digits

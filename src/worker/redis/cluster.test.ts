@@ -295,6 +295,14 @@ test('subscriptions do not wait for a node that is lost', async () => {
   await worker.ask('redisSubscribe', del!)
   await worker.ask('redisUnsubscribe', set!)
   await worker.ask('redisSubscribe', { channel: 'news', pattern: false })
+  await Promise.all(nodes.map((node) => node.call('CLIENT', 'KILL', 'TYPE', 'pubsub')))
+  const isHeard = async () => {
+    await nodes[1]!.publish('news', 'from another node')
+    return worker.events.some(
+      (event) => event.kind === 'redisPubsub' && event.message.message === 'from another node',
+    )
+  }
+  await expect.poll(isHeard, { timeout: 5_000 }).toBe(true)
 })
 
 test('key events come from the masters that live, and from those that take over', async () => {

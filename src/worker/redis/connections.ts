@@ -6,7 +6,7 @@ import type { Socket } from 'node:net'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { answerInTime } from '../patient-connect'
-import { clientOptions, clusterOptions } from './client-options'
+import { clientOptions, clusterOptions, reconnectAfterMs } from './client-options'
 import { isLost, send, type RedisClient, type Word } from './commands'
 import { parseRedisEndpoint, type Address, type Endpoint } from './endpoint'
 import { isRefusal } from './is-refusal'
@@ -237,7 +237,11 @@ export class RedisConnections {
 
   #open(session: OpenSession, database: number): OpenDatabase {
     const { config, endpoint } = session
-    const client = openClient(clientOptions(config, endpoint, database)).then((opened) => {
+    const client = openClient(config, {
+      ...clientOptions(config, endpoint, database),
+      retryStrategy: (attempt) =>
+        reconnectAfterMs(attempt, { isFirst: database === session.database }),
+    }).then((opened) => {
       opened.setMaxListeners(0) // all who use it wait for its end
       if (this.#session === session) return opened
       opened.disconnect()
@@ -278,7 +282,7 @@ export class RedisConnections {
     seeds: readonly Address[] = seedsOf(session.endpoint),
   ): Promise<void> {
     const { config, endpoint } = session
-    const cluster = await openCluster(seeds, clusterOptions(config, endpoint))
+    const cluster = await openCluster(config, seeds, clusterOptions(config, endpoint))
     if (this.#session !== session) {
       cluster.disconnect()
       throw new Error('not connected')
@@ -392,7 +396,8 @@ async function whyUnreachable({ config, endpoint }: OpenSession): Promise<unknow
   const errors = await Promise.all(
     seedsOf(endpoint).map(async (address) => {
       try {
-        const client = await openClient({ ...clientOptions(config, endpoint, 0), ...address })
+        const options = { ...clientOptions(config, endpoint, 0), ...address }
+        const client = await openClient(config, options)
         client.disconnect()
         return undefined
       } catch (error) {

@@ -20,7 +20,7 @@ export async function killScript(
   const servers = connections.masterAddresses ?? [undefined]
   const outcomes = await Promise.allSettled(
     servers.map(async (address) => {
-      const client = await openClient({
+      const client = await openClient(config, {
         ...clientOptions(config, endpoint, 0), // database 0 needs no SELECT, which the server would not answer now
         ...address,
         enableReadyCheck: false,

@@ -1,6 +1,11 @@
 import type { Redis } from 'ioredis'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
-import { openRedis, redisConfig, startRedisRelay } from '../../../tests/support/redis'
+import {
+  openRedis,
+  redisConfig,
+  startOwnRedis,
+  startRedisRelay,
+} from '../../../tests/support/redis'
 import { startRelay } from '../../../tests/support/relay'
 import { servers } from '../../../tests/support/servers'
 import { startWorker, WorkerRequestError, type TestWorker } from '../../../tests/support/worker'
@@ -48,6 +53,20 @@ test('a line that falls silent is given up, but not while a typed command takes 
   expect(await lossOf(push('silent'))).toBe(CONNECTION_LOST)
   line.goOn()
   await push('silent')
+})
+
+test('after a failover, the second attempt reaches the server that took over', async () => {
+  const [before, after] = await Promise.all([startOwnRedis(), startOwnRedis()])
+  const [old, successor] = await Promise.all([openRedis(before), openRedis(after)])
+  const named = { ...before }
+  const relay = await startRedisRelay(named)
+  await worker.ask('connect', { config: redisConfig(relay.address) })
+  await push()
+  await old.replicaof(after.host, after.port)
+  Object.assign(named, after)
+  await expect(push()).rejects.toThrow('READONLY')
+  await push()
+  expect(await successor.llen('list')).toBe(1)
 })
 
 test('a server that goes away is reported', async () => {

@@ -2,17 +2,21 @@
 
 import type { Cluster, ClusterOptions, Redis, RedisOptions } from 'ioredis'
 import type { Socket } from 'node:net'
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { errorWithCode } from '../../shared/errors/error-code'
+import { errorText } from '../../shared/errors/error-text'
 import { endWithoutAddress } from '../end-without-address'
+import { noteRefusal, refusalOf } from '../log-in'
 import { NO_ANSWER } from '../patient-connect'
 import type { Address } from './endpoint'
 import { isRefusedLogin } from './is-refusal'
+import { nodeId } from './node-state'
 
 const SILENCE_MS = 10_000
 const NODE_SILENCE_MS = 5_000
 
-export async function openClient(options: RedisOptions): Promise<Redis> {
-  const { client, opened } = await startClient(options)
+export async function openClient(config: ConnectionConfig, options: RedisOptions): Promise<Redis> {
+  const { client, opened } = await startClient(config, options)
   try {
     await opened
     return client
@@ -27,17 +31,29 @@ export interface StartedClient {
   readonly opened: Promise<void> // of the first attempt
 }
 
-/** The client goes on trying when the server does not answer, until it is told to disconnect. */
-export async function startClient(options: RedisOptions): Promise<StartedClient> {
+/**
+ * The client goes on trying when the server does not answer, until it is told to disconnect. Fails at once when the
+ * server has refused the same login before.
+ */
+export async function startClient(
+  config: ConnectionConfig,
+  options: RedisOptions,
+): Promise<StartedClient> {
+  const refusal = refusalOf(config)
+  if (refusal) throw refusal
   const { Redis } = await import('ioredis')
   const client = new Redis(options)
   let cause: Error | undefined
+  client.on('connecting', () => {
+    if (refusalOf(config)) client.disconnect() // another client was refused meanwhile
+  })
   client.on('error', (error: Error) => {
     // A NOAUTH only follows from a refused login. The error of the login itself says more.
-    if (!cause || cause.message.startsWith('NOAUTH')) cause = error
-    // The client only reports a refused SELECT, and would go on with the keys of database 0. A refused login it would
-    // send again and again.
-    if (isRefusedSelect(error) || isRefusedLogin(error)) client.disconnect()
+    const saysLittle = (known: unknown) => !known || errorText(known).startsWith('NOAUTH')
+    if (saysLittle(cause)) cause = error
+    if (isRefusedLogin(error) && saysLittle(refusalOf(config))) noteRefusal(config, error)
+    // The client only reports a refused SELECT, and would go on with the keys of database 0.
+    if (isRefusedSelect(error) || refusalOf(config)) client.disconnect()
   })
   client.on('connect', () => {
     hangUpOnSilence(client)
@@ -50,18 +66,26 @@ export async function startClient(options: RedisOptions): Promise<StartedClient>
 }
 
 export async function openCluster(
+  config: ConnectionConfig,
   seeds: readonly Address[],
   options: ClusterOptions,
 ): Promise<Cluster> {
   const { Cluster } = await import('ioredis')
   const cluster = new Cluster([...seeds], options)
+  const accepting = new Set<string>()
   const refusing = new Set<string>()
   let cause: Error | undefined
   cluster.on('error', () => {}) // without a listener, they would be written to the console
+  cluster.on('+node', (node: Redis) => node.once('ready', () => accepting.add(nodeId(node))))
   cluster.on('node error', (error: Error, address: string) => {
-    // The client logs in anew for each look at the cluster, and without a pause when a subscription breaks.
-    if (isRefusedLogin(error) && refusing.add(address).size >= cluster.nodes().length) {
-      cluster.disconnect()
+    // The client logs in anew for each look at the cluster. A single node may have other users than the rest, but when
+    // it took this one before, the password was changed.
+    if (isRefusedLogin(error)) {
+      refusing.add(address)
+      if (accepting.has(address) || refusing.size >= cluster.nodes().length) {
+        noteRefusal(config, error)
+        cluster.disconnect()
+      }
     }
     const isSilent = error.message === 'timeout' // all that the client says of a node that hangs
     cause = isSilent ? new Error(`${address} does not answer.`, { cause: error }) : error

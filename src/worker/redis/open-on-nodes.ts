@@ -2,17 +2,19 @@
 // others from being heard: their clients go on trying.
 
 import type { ClusterOptions, Redis } from 'ioredis'
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { isLost } from './commands'
 import { startClient } from './open-client'
 
 /** Fails when no node answers, or one refuses us. */
 export async function openOnNodes(
+  config: ConnectionConfig,
   nodes: readonly Redis[],
   { redisOptions }: ClusterOptions,
 ): Promise<readonly Redis[]> {
   const started = await Promise.all(
     nodes.map(({ options: { host, port } }) =>
-      startClient({ ...redisOptions, host, port, maxRetriesPerRequest: null }),
+      startClient(config, { ...redisOptions, host, port, maxRetriesPerRequest: null }),
     ),
   )
   const outcomes = await Promise.allSettled(started.map(({ opened }) => opened))

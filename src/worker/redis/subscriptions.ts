@@ -1,22 +1,20 @@
 // Listens to channels on a connection of its own, since a connection that listens can do nothing else. The
 // first subscription opens it, and the last one closes it.
 
-import { setTimeout as pause } from 'node:timers/promises'
-import type { Cluster, Redis } from 'ioredis'
+import type { Redis } from 'ioredis'
 import type { RedisPubsubMessage } from '../../shared/redis/records'
 import { displayRedisKey, encodeKey } from '../../shared/redis/wire-key'
 import { MessageBatches } from '../message-batches'
-import { clientOptions, clusterOptions } from './client-options'
-import { isLost, keyWord } from './commands'
+import { refusalOf } from '../log-in'
+import { clientOptions, clusterOptions, reconnectAfterMs } from './client-options'
+import { keyWord } from './commands'
 import type { RedisConnections } from './connections'
-import { isRefusedLogin } from './is-refusal'
 import { nodeId } from './node-state'
-import { openClient, openCluster } from './open-client'
+import { openClient } from './open-client'
 import { openOnNodes } from './open-on-nodes'
 
 const MESSAGE_MAX_BYTES = 65_536
 const RECONNECT_MS = 1_000
-const NEXT_NODE_MS = 100
 const MASTER_WATCH_MS = 3_000
 
 export class Subscriptions {
@@ -24,10 +22,10 @@ export class Subscriptions {
     ownNotice(`${count} messages were dropped: the channel is faster than the viewer can show.`),
   )
   readonly #subscribers = new Map<string, number>() // how many tabs share each subscription
-  #client: Redis | Cluster | undefined
+  #client: Redis | undefined
   #masterClients: readonly Redis[] | undefined // for the key events of a cluster, which each master reports itself
   #masterWatch: NodeJS.Timeout | undefined
-  readonly #lostClients = new Set<Redis | Cluster>()
+  readonly #lostClients = new Set<Redis>()
   #tail: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly connections: RedisConnections) {}
@@ -86,10 +84,10 @@ export class Subscriptions {
    * may be never, and all later subscriptions would wait too.
    */
   async #tellClients(
-    clients: readonly (Redis | Cluster)[],
-    tell: (client: Redis | Cluster) => Promise<unknown>,
+    clients: readonly Redis[],
+    tell: (client: Redis) => Promise<unknown>,
   ): Promise<void> {
-    const isLost = (client: Redis | Cluster) => this.#lostClients.has(client)
+    const isLost = (client: Redis) => this.#lostClients.has(client)
     const areAllLost = clients.every(isLost)
     await Promise.all(
       clients.map((client) => {
@@ -99,13 +97,13 @@ export class Subscriptions {
     )
   }
 
-  async #clientsFor(channel: string): Promise<readonly (Redis | Cluster)[]> {
+  async #clientsFor(channel: string): Promise<readonly Redis[]> {
     if (this.#isOfMasters(channel)) {
       if (!this.#masterClients) await this.#followMasters()
       return this.#masterClients ?? []
     }
     const { isCluster } = this.connections
-    const open = async () => [await (isCluster ? this.#openOnCluster() : this.#openOnServer())]
+    const open = async () => [await (isCluster ? this.#openOnNode() : this.#openOnServer())]
     return [(this.#client ??= (await this.#open(open))[0]!)]
   }
 
@@ -124,7 +122,7 @@ export class Subscriptions {
     const gone = without(before, masters)
     if (this.#masterClients && added.length === 0 && gone.length === 0) return
     const options = clusterOptions(session.config, session.endpoint)
-    const opened = await this.#open(() => openOnNodes(added, options))
+    const opened = await this.#open(() => openOnNodes(session.config, added, options))
     this.#masterClients = [...without(before, gone), ...opened]
     for (const client of opened) if (client.status !== 'ready') this.#lostClients.add(client)
     for (const client of gone) {
@@ -164,9 +162,7 @@ export class Subscriptions {
     this.#notify(`No messages come from ${ids}, which does not answer. Ketrel keeps trying.`)
   }
 
-  async #open<Client extends Redis | Cluster>(
-    connect: () => Promise<readonly Client[]>,
-  ): Promise<readonly Client[]> {
+  async #open(connect: () => Promise<readonly Redis[]>): Promise<readonly Redis[]> {
     const { session } = this.connections
     const clients = await connect()
     if (!this.connections.isOpen(session)) {
@@ -180,11 +176,11 @@ export class Subscriptions {
     return clients
   }
 
-  #isCurrent(client: Redis | Cluster): boolean {
-    return client === this.#client || this.#masterClients?.includes(client as Redis) === true
+  #isCurrent(client: Redis): boolean {
+    return client === this.#client || this.#masterClients?.includes(client) === true
   }
 
-  #receiveFrom(client: Redis | Cluster): void {
+  #receiveFrom(client: Redis): void {
     const receive = (channel: Buffer, payload: Buffer, pattern?: string) => {
       if (!this.#isCurrent(client)) return
       this.#messages.add({
@@ -202,8 +198,8 @@ export class Subscriptions {
   }
 
   /** The client comes back and subscribes again by itself, but nothing that was sent meanwhile arrives. */
-  #reportLosses(client: Redis | Cluster): void {
-    const server = () => (this.#client === client ? 'the server' : nodeId(client as Redis))
+  #reportLosses(client: Redis): void {
+    const server = () => (this.#client === client ? 'the server' : nodeId(client))
     client.on('close', () => {
       if (this.#lostClients.has(client) || !this.#isCurrent(client)) return
       this.#lostClients.add(client)
@@ -213,13 +209,10 @@ export class Subscriptions {
       if (!this.#isCurrent(client) || !this.#lostClients.delete(client)) return
       this.#notify(`The connection to ${server()} is back.`)
     })
-    let isRefused = false
-    const noteRefusal = (error: Error) => (isRefused ||= isRefusedLogin(error))
-    client.on('error', noteRefusal).on('node error', noteRefusal)
-    client.on('ready', () => (isRefused = false))
-    // The client gives up when no sentinel, or no node of a cluster, answers for a moment.
+    const { config } = this.connections.session
+    // The client gives up when no sentinel answers for a moment.
     client.on('end', () => {
-      if (isRefused && this.#isCurrent(client)) {
+      if (refusalOf(config) && this.#isCurrent(client)) {
         return this.#notify(`The login was refused, so no more messages come. Connect again.`)
       }
       const reconnect = () => {
@@ -236,12 +229,27 @@ export class Subscriptions {
   #openOnServer(): Promise<Redis> {
     const { config, endpoint, database } = this.connections.session
     const options = clientOptions(config, endpoint, database)
-    return openClient({ ...options, maxRetriesPerRequest: null })
+    return openClient(config, { ...options, maxRetriesPerRequest: null })
   }
 
-  #openOnCluster(): Promise<Cluster> {
+  /** Each node of a cluster passes on the messages of all. When the one that we ask is lost, we ask the next. */
+  async #openOnNode(): Promise<Redis> {
     const { config, endpoint } = this.connections.session
-    return openCluster(this.connections.clusterSeeds, clusterOptions(config, endpoint))
+    const { redisOptions } = clusterOptions(config, endpoint)
+    const [first] = await this.connections.useLiveNodes(undefined, async (nodes) => nodes)
+    const { host, port } = first!.options
+    const client = await openClient(config, {
+      ...redisOptions,
+      host,
+      port,
+      maxRetriesPerRequest: null,
+    })
+    client.options.retryStrategy = (attempt) => {
+      const nodes = this.connections.clusterSeeds
+      Object.assign(client.options, nodes[attempt % nodes.length])
+      return reconnectAfterMs(attempt)
+    }
+    return client
   }
 
   #hangUp(): void {
@@ -258,18 +266,9 @@ function ownNotice(message: string): RedisPubsubMessage {
   return { channel: '(ketrel)', message, pattern: false, timestamp: Date.now() }
 }
 
-/** The client of a cluster asks one of the nodes. If that one is down, it takes another the next time. */
-async function listen(client: Redis | Cluster, name: string, attempts = 6): Promise<unknown> {
+function listen(client: Redis, name: string): Promise<unknown> {
   const channel = name.slice(2)
-  try {
-    return await (name.startsWith('p:')
-      ? client.psubscribe(channel)
-      : client.subscribe(keyWord(channel)))
-  } catch (error) {
-    if (!client.isCluster || !isLost(error) || attempts === 1) throw error
-    await pause(NEXT_NODE_MS)
-    return listen(client, name, attempts - 1)
-  }
+  return name.startsWith('p:') ? client.psubscribe(channel) : client.subscribe(keyWord(channel))
 }
 
 function without(nodes: readonly Redis[], others: readonly Redis[]): Redis[] {

@@ -72,11 +72,12 @@ export class ApplicationSocket {
     }
     this.#waiting.delete(frame.id)
     if (frame.kind === 'failure') {
-      const { message, code, editIndex, byRoutine, loss, notices } = frame
+      const { message, code, editIndex, byRoutine, onlyReads, loss, notices } = frame
       const failure = errorWithLoss(message, loss)
       if (code !== undefined) Object.assign(failure, { code })
       if (editIndex !== undefined) Object.assign(failure, { editIndex })
       if (byRoutine) Object.assign(failure, { byRoutine })
+      if (onlyReads) Object.assign(failure, { onlyReads })
       return reject(withNotices(failure, notices))
     }
     resolve(rowsAhead.length > 0 ? withRowsAhead(frame.value, rowsAhead) : frame.value)

@@ -5,6 +5,7 @@ import type { EditBatchAnswer, EditConflict, RowLookup } from '../shared/edits/e
 import { ConnectionLostError } from '../shared/errors/connection-lost'
 import { errorWithCode, type ErrorCode } from '../shared/errors/error-code'
 import { NOTHING_SAVED } from '../shared/errors/may-have-committed'
+import { isOnlyReading } from '../shared/errors/only-reads'
 import type { TxnState } from '../shared/history/txn-state'
 import type { Row } from '../shared/results/query-result'
 import type { GridEdit } from './driver'
@@ -243,11 +244,13 @@ export class ReturningRefusedError extends Error {}
 
 class EditError extends Error {
   readonly code = 'EDITS_UNDONE' satisfies ErrorCode
+  readonly onlyReads: boolean
   constructor(
     readonly editIndex: number,
     readonly problem: string,
     cause?: unknown,
   ) {
     super(`${problem} ${NOTHING_SAVED}`, { cause })
+    this.onlyReads = isOnlyReading(cause)
   }
 }

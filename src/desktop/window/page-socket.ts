@@ -157,7 +157,7 @@ export class PageSocket {
       const value = await this.service.request(channel, args, sendAhead)
       send({ kind: 'answer', id, value: sendRowsAhead(value, sendAhead) })
     } catch (error) {
-      const { code, editIndex, byRoutine } = errorInfoOf(error) ?? {}
+      const { code, editIndex, byRoutine, onlyReads } = errorInfoOf(error) ?? {}
       const loss = lossOf(error)
       const notices = noticesOf(error)
       send({
@@ -167,6 +167,7 @@ export class PageSocket {
         ...(code !== undefined && { code }),
         ...(editIndex !== undefined && { editIndex }),
         ...(byRoutine && { byRoutine }),
+        ...(onlyReads && { onlyReads }),
         ...(loss && { loss }),
         ...(notices.length > 0 && { notices }),
       })

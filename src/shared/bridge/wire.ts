@@ -19,6 +19,7 @@ export type AppFrame =
       code?: string // by which errors are told apart: ours, the server's or the system's
       editIndex?: number // which of a batch of edits failed
       byRoutine?: true // a trigger or a routine of the database wrote the message
+      onlyReads?: true // the server takes no changes
       loss?: Loss
       notices?: readonly PgNotice[] // which the server sent before
     }
@@ -58,6 +59,7 @@ function isFrame(value: unknown): value is Frame {
         (frame.code === undefined || typeof frame.code === 'string') &&
         (frame.editIndex === undefined || typeof frame.editIndex === 'number') &&
         (frame.byRoutine === undefined || frame.byRoutine === true) &&
+        (frame.onlyReads === undefined || frame.onlyReads === true) &&
         (frame.loss === undefined || isLoss(frame.loss)) &&
         (frame.notices === undefined || Array.isArray(frame.notices))
       )

@@ -10,6 +10,7 @@ const ERROR_CODES = [
   'RUN_HELD_BACK', // by the page, until the user has decided about a Safe Run
   'SAFE_RUN_PENDING', // it holds the session until then
   'SAFE_RUN_STILL_OPEN', // a decision was refused, and the run waits for another one
+  'SERVER_ONLY_READS',
   'STATEMENT_CANCELLED',
   'STATEMENT_TIMED_OUT',
   'WRITTEN_BY_ROUTINE', // a trigger or a routine of the database wrote the message

@@ -2,6 +2,7 @@
 // process reads them from a thrown value in the same way.
 
 import { z } from 'zod'
+import { isOnlyReading } from './only-reads'
 import { isWrittenByRoutine } from './written-by-routine'
 
 export const ErrorInfoSchema = z.object({
@@ -19,6 +20,7 @@ export const ErrorInfoSchema = z.object({
   editIndex: z.number().optional(), // which of a batch of edits failed, from 0
   reached: z.enum(['tls', 'login']).optional(), // how far a connect had come
   byRoutine: z.literal(true).optional(), // a trigger or a routine wrote the message
+  onlyReads: z.literal(true).optional(), // the server takes no changes
 })
 export type ErrorInfoSchema = z.infer<typeof ErrorInfoSchema>
 
@@ -47,6 +49,7 @@ export function errorInfoOf(thrown: unknown): ErrorInfoSchema | undefined {
     editIndex: finiteNumber(failure.editIndex),
     reached: oneOf(['tls', 'login'], failure.reached),
     byRoutine: isWrittenByRoutine(failure) || undefined,
+    onlyReads: isOnlyReading(failure) || undefined,
   }
   const present = Object.entries(found).filter(([, value]) => value !== undefined)
   return present.length > 0 ? Object.fromEntries(present) : undefined

@@ -3,6 +3,7 @@
 
 import type { ErrorCode } from './error-code'
 import { errorText } from './error-text'
+import { isOnlyReading } from './only-reads'
 
 /** What a model reads in place of such a text. */
 const WRITTEN_BY_ROUTINE =
@@ -22,9 +23,10 @@ export function isWrittenByRoutine(thrown: unknown): boolean {
 
 const SIGNAL_OF_MYSQL = 1644
 
-/** The code under which a tab remembers this, since it keeps no more than the message. */
+/** The code under which the page remembers what it must know of an error later, since it keeps only the message. */
 export function codeOfServerText(thrown: unknown): ErrorCode | undefined {
-  return isWrittenByRoutine(thrown) ? 'WRITTEN_BY_ROUTINE' : undefined
+  if (isWrittenByRoutine(thrown)) return 'WRITTEN_BY_ROUTINE'
+  return isOnlyReading(thrown) ? 'SERVER_ONLY_READS' : undefined
 }
 
 /** The text of an error that may go on to a model, once the values in it are hidden. */

@@ -1,6 +1,7 @@
 import { keptServerText } from '../../shared/errors/written-by-routine'
 import type { PgNotice } from '../../shared/results/query-result'
 import { plural } from '../../shared/plural'
+import { ReconnectButton, useMayReachAnother } from '../connections/reconnect-button'
 import { NoticeList } from './notice-list'
 import { RunOutcomePanel } from './run-status/run-outcome-panel'
 import { hasPartialResults } from '../store/query/error-view'
@@ -22,10 +23,20 @@ export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
   const { id, kind, queryLifecycle, queryError, queryErrorSql, queryResults } = tab
   const { phase, since } = queryLifecycle
   const isHeldBack = tab.queryErrorCode === 'RUN_HELD_BACK'
+  const mayReachAnother = useMayReachAnother(tab.queryErrorCode)
   return (
     <div className="min-h-0 flex-1 overflow-auto bg-background">
       <RunOutcomePanel lifecycle={queryLifecycle} error={queryError ?? ''}>
         {isHeldBack && <ShowSafeRun />}
+        {mayReachAnother && (
+          <>
+            <p className="text-fg-2">
+              If another server has taken over, a new connection leads to it. Your SQL and staged
+              changes stay.
+            </p>
+            <ReconnectButton size="sm" />
+          </>
+        )}
         {!isHeldBack && hasPartialResults(tab) && <EarlierStatements count={queryResults.length} />}
         {queryLifecycle.notices && <Notices tabId={id} notices={queryLifecycle.notices} />}
       </RunOutcomePanel>

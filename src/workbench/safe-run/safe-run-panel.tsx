@@ -1,6 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
 import { useEffect, useMemo, useRef } from 'react'
 import { planSafeRunScript } from '../../shared/sql/plan-safe-run-script'
+import { ReconnectButton, useMayReachAnother } from '../connections/reconnect-button'
 import { MigrationCheckPanel } from '../editor/migrations/migration-check-panel'
 import { NoticeList } from '../results/notice-list'
 import { useShownError } from '../store/presentation/use-shown-error'
@@ -99,8 +100,10 @@ function RunningBar({ run: { sql } }: { run: SafeRunState }) {
   )
 }
 
-function FailedBar({ run: { error, notices, sql, outcomeUnknown } }: { run: SafeRunState }) {
+function FailedBar({ run }: { run: SafeRunState }) {
+  const { error, errorCode, notices, sql, outcomeUnknown } = run
   const shown = useShownError()
+  const mayReachAnother = useMayReachAnother(errorCode)
   return (
     <div
       role="alert"
@@ -118,6 +121,7 @@ function FailedBar({ run: { error, notices, sql, outcomeUnknown } }: { run: Safe
         <SqlLine sql={sql} className="mt-1.5 text-fg-2" />
         <MigrationCheckPanel sql={sql} className="mt-2" />
       </div>
+      {mayReachAnother && <ReconnectButton />}
       <CloseButton />
     </div>
   )

@@ -9,6 +9,7 @@ import {
   type PendingEditsError,
 } from '../../store/edits/pending-edit'
 import { runCommand } from '../../commands/run-command'
+import { ReconnectButton, useMayReachAnother } from '../../connections/reconnect-button'
 import { discardColumns } from '../../store/edits/discard-edits'
 import { editsOf } from '../../store/edits/edits-by-tab'
 import { findTable } from '../../store/tables/table-key'
@@ -43,6 +44,7 @@ export function EditBars({ grid }: { grid: GridModel }) {
       editsOf(pendingEditsByTab, tab.id).length > 0 &&
       findTable(schema, tab.tableSchema ?? '', tab.tableName ?? '')?.savesAtOnce === true,
   )
+  const mayReachAnother = useMayReachAnother(failure?.code)
   const isNote = message !== null && message.kind !== 'error'
   const isLocked = useSession(({ editMode }) => !editMode)
   const offersUndo = useSession((session) => canUndo(session, message))
@@ -96,6 +98,8 @@ export function EditBars({ grid }: { grid: GridModel }) {
             >
               Discard
             </Button>
+          ) : mayReachAnother ? (
+            <ReconnectButton size="xs" />
           ) : (
             failure.editIds.length > 0 && (
               <Button

@@ -10,6 +10,7 @@ import { evaluateGate } from '../safe-mode/evaluate-gate'
 import { hasCode } from '../../../shared/errors/error-code'
 import { errorInfoOf } from '../../../shared/errors/error-info'
 import { errorText } from '../../../shared/errors/error-text'
+import { codeOfServerText } from '../../../shared/errors/written-by-routine'
 import { reloadTableTab, runTableCountQuery, runTableDataQuery } from '../tables/load-table-tab'
 import { noteChange } from '../tables/outdated-tables'
 import { patchTabById } from '../tabs/patch-tab'
@@ -198,8 +199,9 @@ async function send(
     if (isUnknown) throw tellFailure(set, tabId, UNKNOWN_OUTCOME, failed, 'unknown')
     const outcome = hasCode(error, 'EDITS_UNDONE') ? 'nothing-saved' : undefined
     const gone = outcome && !wasCancelled(tabId) && (await findGone(get, left, batch))
-    if (!gone) throw tellFailure(set, tabId, message, failed, outcome)
-    throw tellFailure(set, tabId, gone.message, gone.editIds, outcome, gone.goneColumns)
+    const code = codeOfServerText(error)
+    if (!gone) throw tellFailure(set, tabId, message, failed, outcome, { code })
+    throw tellFailure(set, tabId, gone.message, gone.editIds, outcome, gone)
   } finally {
     set({ pendingEditsBusy: false, commitInFlightIds: [] })
   }
@@ -256,9 +258,9 @@ function tellFailure(
   message: string,
   editIds: readonly string[] = [],
   outcome?: PendingEditsError['outcome'],
-  goneColumns?: PendingEditsError['goneColumns'],
+  { goneColumns, code }: Pick<PendingEditsError, 'goneColumns' | 'code'> = {},
 ): Error {
-  set({ pendingEditsError: { message, editIds, tabId, outcome, goneColumns } })
+  set({ pendingEditsError: { message, editIds, tabId, outcome, goneColumns, code } })
   return new Error(message)
 }
 

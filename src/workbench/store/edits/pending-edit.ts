@@ -1,6 +1,7 @@
 // A change to a table's row that the user made in the grid and has not committed. Until then it lives
 // only here, so the record keeps all that writing it safely needs: the key, and the values as loaded.
 
+import type { ErrorCode } from '../../../shared/errors/error-code'
 import { ownValue } from '../tables/own-value'
 import type { StoredValue } from '../tables/row-sql'
 import type { Reading } from './reading'
@@ -90,6 +91,7 @@ export interface PendingEditsError {
   readonly outcome?: 'nothing-saved' | 'unknown' | undefined // where it is one of these for certain
   readonly editIds: readonly string[]
   readonly goneColumns?: readonly string[] | undefined // somebody has dropped them, so their edits can't be saved
+  readonly code?: ErrorCode | undefined // where the page must know which error it is
   readonly tabId: string
 }
 

@@ -23,6 +23,8 @@ export interface SshTunnels {
   openTunnel(request: TunnelRequest): Promise<LocalEnd>
   /** Also stops one that is still opening; nothing when there is none. */
   closeTunnel(id: string): void
+  /** Leaves a tunnel open for a moment, for whoever asks for the same one under another id. */
+  handOnTunnel(id: string): void
   closeAllTunnels(): void
   /** A connection through the open tunnel; fails where the far side refuses it. */
   dialTarget(id: string): Promise<Duplex>

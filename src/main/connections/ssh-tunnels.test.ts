@@ -108,6 +108,18 @@ test('one tunnel serves all who ask for the same way', async () => {
   expect(refusal).toMatchObject({ code: 'ECONNREFUSED' })
 })
 
+test('a tunnel that was handed on is taken over once, and only for the same way', async () => {
+  const tried = await open({}, database, 'tried')
+  tunnels.handOnTunnel('tried')
+  const elsewhere = { ...database, port: servers.postgres18.port }
+  const others = [await open({ useAgent: true }, database, 'b'), await open({}, elsewhere, 'c')]
+  expect(others).not.toContainEqual(tried)
+  await expect(open()).resolves.toEqual(tried)
+  await expect(open({}, database, 'd')).resolves.not.toEqual(tried)
+  tunnels.closeTunnel('tried')
+  await expect(open()).resolves.toEqual(tried)
+})
+
 test('a lost tunnel is noticed at once by whoever uses it, and opened anew', async () => {
   const relay = await startRelay(servers.ssh)
   const viaRelay = { port: relay.port }

@@ -1,14 +1,19 @@
 // The SSH tunnels that are open or opening, each under the id of whoever needs it.
 
+import { isDeepStrictEqual } from 'node:util'
 import type { ClientChannel } from 'ssh2'
+import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import { logger } from '../log/logger'
 import { CLOSED_WHILE_OPENING, connectSsh } from './connect-ssh'
 import type { LocalEnd, SshTunnels, TunnelRequest } from './connection-services'
 import type { KnownHostKeys } from './known-host-keys'
 import { SshTunnel } from './ssh-tunnel'
 
+const HANDED_ON_FOR_MS = 10_000
+
 interface Entry {
   readonly target: string
+  readonly ssh: ConnectionSshConfig
   readonly abort: AbortController
   readonly opening: Promise<SshTunnel>
   tunnel?: SshTunnel
@@ -16,6 +21,7 @@ interface Entry {
 
 export function createSshTunnels(hostKeys: KnownHostKeys): SshTunnels {
   const entries = new Map<string, Entry>()
+  const handedOn = new Set<string>() // the ids that they had
 
   return {
     async openTunnel(request: TunnelRequest): Promise<LocalEnd> {
@@ -25,7 +31,7 @@ export function createSshTunnels(hostKeys: KnownHostKeys): SshTunnels {
       const isUsable = entry?.target === target && entry.tunnel?.isOpen !== false
       if (!entry || !isUsable) {
         close(id, 'replaced')
-        entry = start(request, target)
+        entry = takeOver(request, target) ?? start(request, target)
       }
       const tunnel = await entry.opening
       if (!tunnel.isOpen) throw new Error(CLOSED_WHILE_OPENING)
@@ -39,17 +45,36 @@ export function createSshTunnels(hostKeys: KnownHostKeys): SshTunnels {
     },
 
     closeTunnel: (id) => close(id, 'closed'),
+    handOnTunnel(id) {
+      handedOn.add(id)
+      setTimeout(() => {
+        if (handedOn.delete(id)) close(id, 'nobody took it over')
+      }, HANDED_ON_FOR_MS).unref()
+    },
     closeAllTunnels: () => {
       for (const id of [...entries.keys()]) close(id, 'shutdown')
     },
     tunnelForwardError: (id) => entries.get(id)?.tunnel?.forwardError,
   }
 
+  function takeOver({ id, ssh }: TunnelRequest, target: string): Entry | undefined {
+    for (const formerId of handedOn) {
+      const entry = entries.get(formerId)
+      if (!entry?.tunnel?.isOpen || entry.target !== target) continue
+      if (!isDeepStrictEqual(entry.ssh, ssh)) continue
+      handedOn.delete(formerId)
+      entries.delete(formerId)
+      entries.set(id, entry)
+      return entry
+    }
+    return undefined
+  }
+
   function start(request: TunnelRequest, target: string): Entry {
-    const { id } = request
+    const { id, ssh } = request
     const abort = new AbortController()
     const opening = open(request, abort.signal)
-    const entry: Entry = { target, abort, opening }
+    const entry: Entry = { target, ssh, abort, opening }
     entries.set(id, entry)
     opening.then(
       (tunnel) => {

@@ -28,6 +28,7 @@ export async function testConnection(
 ): Promise<ConnectTestResult> {
   const { tunnels } = connections
   const tunnelId = `test:${randomUUID()}`
+  let isHandedOn = false
   try {
     const parsed = await parseConnectionConfig(sent, vault, connections)
     const ssh = testSshConfig(parsed.id, tunnel, { vault, settings })
@@ -43,10 +44,11 @@ export async function testConnection(
       tunnelId,
       isQuick: connects === true,
       connect: (dialled) => {
-        const isKept = connects === true && !ssh // a tunnel ends with the test
-        return session.callWorker({ kind: 'testConnect', config: dialled, isKept }, 'connected')
+        const request = { kind: 'testConnect', config: dialled, isKept: connects === true } as const
+        return session.callWorker(request, 'connected')
       },
     })
+    isHandedOn = ssh !== null && connects === true && result.ok
     if (!result.ok || result.warning) return result
     try {
       assertTlsAllowedForTag(resolveTls(config), settings.read().connectionTags[config.id])
@@ -58,6 +60,7 @@ export async function testConnection(
   } catch (error) {
     return { ok: false, message: errorText(error) }
   } finally {
-    tunnels.closeTunnel(tunnelId)
+    if (isHandedOn) tunnels.handOnTunnel(tunnelId)
+    else tunnels.closeTunnel(tunnelId)
   }
 }

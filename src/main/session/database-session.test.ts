@@ -23,6 +23,7 @@ beforeEach(() => {
     tunnels: {
       openTunnel: vi.fn(async () => ({ host: '127.0.0.1', port: 40_000 })),
       closeTunnel: vi.fn(),
+      handOnTunnel: vi.fn(),
       closeAllTunnels: vi.fn(),
       dialTarget: vi.fn(),
       tunnelForwardError: () => undefined,

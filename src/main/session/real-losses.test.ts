@@ -410,10 +410,17 @@ test('SQLite: a process that ended takes nothing with it unnoticed', async () =>
   for (const name of ['main.db', 'other.db', 'third.db']) writeFileSync(join(folder, name), '')
   const config = { ...mysqlConfig(join(folder, 'main.db')), engine: 'sqlite' } as const
   await session.serializeSessionChange(() => session.establishSession(config))
-  const endProcess = async () => {
+  const killProcess = async () => {
     const found = execFileSync('pgrep', ['-f', join(folder, 'main.db')], { encoding: 'utf8' })
     for (const pid of found.trim().split('\n')) process.kill(Number(pid), 'SIGKILL')
     await expect.poll(() => session.isLost()).toBe(true)
+  }
+  await run('CREATE TABLE notes (text)')
+  await killProcess()
+  await run(`INSERT INTO notes VALUES ('once')`) // the first to notice
+  await expect(run('SELECT * FROM notes')).resolves.toEqual([['once']])
+  const endProcess = async () => {
+    await killProcess()
     await session.recoverFromLoss()
   }
   for (const sql of [

@@ -127,7 +127,7 @@ export class SqliteSession {
       if (this.#isClosed) throw new Error(NOT_CONNECTED)
       await this.#followFile()
       if (waiting.isCancelled) throw stoppedError(CANCELLED_BY_USER)
-      if (!this.#process) throw new ConnectionLostError(ENDED)
+      if (!this.#process) throw Object.assign(new ConnectionLostError(ENDED), { unsent: true })
       const call = newCall(this.#process, this.#closed, caller)
       this.#running = call
       this.#waiting.delete(waiting)

@@ -5,6 +5,7 @@ import {
   ConnectionConfig,
   ConnectionEngine,
   ConnectionTls,
+  ConnectTimeout,
   OpenSearchOptions,
   RedisOptions,
 } from '../../shared/connections/connection-config'
@@ -89,8 +90,10 @@ export function publicOpenSearch(options: OpenSearchOptions): OpenSearchOptions 
   return Object.keys(shown).length > 0 ? shown : undefined
 }
 
-function extrasToJson({ engine, group, bootstrapSql, opensearch, redis }: ConnectionConfig) {
+function extrasToJson(config: ConnectionConfig) {
+  const { engine, group, bootstrapSql, connectTimeoutSeconds, opensearch, redis } = config
   const extras = withoutAbsent({
+    connectTimeoutSeconds,
     group: group?.trim() || undefined,
     bootstrapSql: bootstrapSql?.trim() ? bootstrapSql : undefined,
     opensearch: engine === 'opensearch' && opensearch ? publicOpenSearch(opensearch) : undefined,
@@ -100,11 +103,10 @@ function extrasToJson({ engine, group, bootstrapSql, opensearch, redis }: Connec
 }
 
 function extrasFromJson(json: string | null) {
-  const { group, bootstrapSql, opensearch, redis } = Object(parsedJson(json)) as Record<
-    string,
-    unknown
-  >
+  const extras = Object(parsedJson(json)) as Record<string, unknown>
+  const { group, bootstrapSql, connectTimeoutSeconds, opensearch, redis } = extras
   return withoutAbsent({
+    connectTimeoutSeconds: ConnectTimeout.safeParse(connectTimeoutSeconds).data,
     group: typeof group === 'string' && group ? group : undefined,
     bootstrapSql: typeof bootstrapSql === 'string' && bootstrapSql ? bootstrapSql : undefined,
     opensearch: OpenSearchOptions.safeParse(opensearch).data,

@@ -24,6 +24,7 @@ const postgres = ConnectionConfig.parse({
   password: 'pg-secret',
   group: ' Team ',
   bootstrapSql: ' SET x = 1',
+  connectTimeoutSeconds: 300,
   readOnly: true,
   tls: { mode: 'verify-ca', caFile: '/ca.pem', ca: 'PEM text', key: 'key-secret' },
 })

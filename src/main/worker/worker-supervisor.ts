@@ -124,8 +124,7 @@ export class WorkerSupervisor {
       return Promise.resolve(failure(request.id, `worker request queue full (max ${MAX_PENDING})`))
     }
     return new Promise((complete) => {
-      const timeout = 'timeoutMs' in request ? { timeoutMs: request.timeoutMs } : undefined
-      const deadlineMs = ipcDeadlineMs(request.kind, timeout)
+      const deadlineMs = ipcDeadlineMs(request.kind, { timeoutMs: ownTimeoutMs(request) })
       const giveUp = () => {
         this.#pending.delete(request.id)
         this.#cancelAbandoned(run, request)
@@ -336,6 +335,14 @@ export class WorkerSupervisor {
       complete(unanswered(id, message))
     }
   }
+}
+
+/** After which the worker itself gives the request up. */
+function ownTimeoutMs(request: WorkerRequestInput): number | undefined {
+  if (request.kind === 'connect' || request.kind === 'testConnect') {
+    return (request.config.connectTimeoutSeconds ?? 0) * 1_000
+  }
+  return 'timeoutMs' in request ? request.timeoutMs : undefined
 }
 
 function writtenFile(request: WorkerRequestInput): string | undefined {

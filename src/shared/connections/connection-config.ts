@@ -27,6 +27,8 @@ export type TlsMode = z.infer<typeof TlsMode>
 
 export const Port = z.int().min(1).max(65_535)
 
+export const ConnectTimeout = z.int().min(1).max(3_600) // seconds
+
 export const ConnectionTls = z.object({
   mode: TlsMode.default('verify-full'),
   // PEM text, read from the picked files just before connecting and never saved
@@ -102,6 +104,7 @@ export const ConnectionConfig = z.object({
   readOnly: z.boolean().default(false),
   group: z.string().optional(),
   bootstrapSql: z.string().optional(),
+  connectTimeoutSeconds: ConnectTimeout.optional(), // PostgreSQL and MySQL: that the user allows a connect
   opensearch: OpenSearchOptions.optional(),
   duckdb: DuckdbOptions.optional(),
   redis: RedisOptions.optional(),

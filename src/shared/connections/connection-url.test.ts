@@ -35,6 +35,13 @@ test.each([
     },
   ],
   [
+    'postgres://db1/x?options=-N%2010%0ADROP%20-c%20geqo=off%0Ax&connect_timeout=300',
+    {
+      bootstrapSql: `SELECT set_config('geqo', 'off', false);\n-- Left out of the URL's options: -N 10 DROP x`,
+      connectTimeoutSeconds: 300,
+    },
+  ],
+  [
     'postgres://db1/x?schema=Sales',
     { bootstrapSql: `SELECT set_config('search_path', '"Sales"', false);` },
   ],

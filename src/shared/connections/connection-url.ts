@@ -4,7 +4,7 @@
 import { agreesOnTls, ENGINES } from '../engines/engine-facts'
 import type { ConnectionPrefill } from '../workspace/launch-action'
 import { asConnectionUrl } from './as-connection-url'
-import type { ConnectionEngine } from './connection-config'
+import { ConnectTimeout, type ConnectionEngine } from './connection-config'
 import { startupSqlOfUrl } from './startup-sql-of-url'
 import { tlsModeOfUrl } from './tls-mode-of-url'
 
@@ -47,6 +47,8 @@ export function parseConnectionUrl(text: string): ParsedConnectionUrl {
   const mode = said ?? (agreesOnTls(engine) ? 'prefer' : 'disable')
   const ssl = mode !== 'disable'
   const bootstrapSql = engine === 'postgres' ? startupSqlOfUrl(url.searchParams) : ''
+  const hasTimeout = engine === 'postgres' || engine === 'mysql'
+  const timeout = hasTimeout && ConnectTimeout.safeParse(Number(query('connect_timeout'))).data
   const usualPort = (ssl && ENGINES[engine].tlsPort) || ENGINES[engine].port
   return {
     engine,
@@ -58,6 +60,7 @@ export function parseConnectionUrl(text: string): ParsedConnectionUrl {
     ssl,
     ...(ssl && { tls: { mode } }),
     ...(bootstrapSql && { bootstrapSql }),
+    ...(timeout && { connectTimeoutSeconds: timeout }),
   }
 }
 
@@ -83,8 +86,12 @@ function parseAddress(rest: string): URL {
     throw new Error(whyUnreadable(rest), { cause })
   }
   if (!url.hostname) throw new Error('The connection URL has no host')
+  if (url.hostname.includes(',')) throw new Error(SEVERAL_SERVERS) // of the usual port
   return url
 }
+
+const SEVERAL_SERVERS =
+  'This URL names several servers. Leave one of them, the one that takes changes.'
 
 function whyUnreadable(rest: string): string {
   const at = rest.lastIndexOf('@')
@@ -92,7 +99,7 @@ function whyUnreadable(rest: string): string {
     return 'In a URL, write "/" in the password as %2F, "?" as %3F and "#" as %23.'
   }
   if (/^[^/?#]*,/.test(rest.slice(Math.max(at + 1, 3)))) {
-    return 'This URL names several servers. Leave one of them, the one that takes changes.'
+    return SEVERAL_SERVERS
   }
   return 'Could not parse the connection URL'
 }

@@ -10,12 +10,17 @@ export function startupSqlOfUrl(parameters: URLSearchParams): string {
   const path = parameters.get('currentSchema') ?? parameters.get('search_path')
   if (schema && schema !== 'public') settings.set('search_path', POSTGRES.quoteIdent(schema))
   if (path && path !== 'public') settings.set('search_path', path)
-  for (const [, name, value] of (parameters.get('options') ?? '').matchAll(OPTION)) {
+  const options = parameters.get('options') ?? ''
+  for (const [, name, value] of options.matchAll(OPTION)) {
     settings.set(name!, value!.replace(/\\(.)/gs, '$1'))
   }
-  return [...settings]
-    .map(([name, value]) => `SELECT set_config('${name}', ${POSTGRES.literal(value)}, false);`)
-    .join('\n')
+  const statements = [...settings].map(
+    ([name, value]) => `SELECT set_config('${name}', ${POSTGRES.literal(value)}, false);`,
+  )
+  const others = options.replace(OPTION, '').trim().replace(/\s+/g, ' ') // in one line, or it would end the comment
+  return [...statements, ...(others ? [`-- Left out of the URL's options: ${others}`] : [])].join(
+    '\n',
+  )
 }
 
 const OPTION = /(?<!\S)(?:-c\s*|--)([\w.]+)=((?:\\.|[^\s\\])*)/gs

@@ -10,7 +10,10 @@ export const OS_DEADLINE_SLACK_MS = 10_000
 
 const DEFAULT_DEADLINE_MS = 120_000
 
-/** Returns how long a request may stay unanswered, in milliseconds; null when it may run for ever. */
+/**
+ * Returns how long a request may stay unanswered, in milliseconds; null when it may run for ever. `timeoutMs`: after
+ * which it fails by itself.
+ */
 export function ipcDeadlineMs(
   kind: WorkerRequestKind,
   request?: { readonly timeoutMs?: number | undefined },
@@ -21,6 +24,9 @@ export function ipcDeadlineMs(
     return Math.min(ownTimeout + OS_DEADLINE_SLACK_MS, MAX_TIMEOUT_MS)
   }
   const { deadlineMs = DEFAULT_DEADLINE_MS } = requestFacts[kind]
+  if (deadlineMs !== null && (kind === 'connect' || kind === 'testConnect')) {
+    return deadlineMs + (request?.timeoutMs ?? 0)
+  }
   return deadlineMs
 }
 

@@ -19,6 +19,7 @@ export type ConnectionPrefill = Pick<
   | 'tls'
   | 'readOnly'
   | 'bootstrapSql'
+  | 'connectTimeoutSeconds'
 >
 
 /** Files that were dropped on the window, or that the user opens with Ketrel from elsewhere. */

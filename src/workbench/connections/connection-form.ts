@@ -40,6 +40,7 @@ export interface ConnectionForm {
   readonly safeMode: SafeModeLevel | null // null: as the settings say
   readonly alwaysSafeRun: boolean | null // null: on for production
   readonly startupSql: string
+  readonly connectTimeoutSeconds: number | undefined // changed in the URL, where it is rarely needed
 }
 
 /** The login for the sentinels that a Redis host may name; its user and password above are the server's. */
@@ -123,6 +124,7 @@ export function newConnectionForm(): ConnectionForm {
     safeMode: null,
     alwaysSafeRun: null,
     startupSql: '',
+    connectTimeoutSeconds: undefined,
   }
 }
 
@@ -162,6 +164,7 @@ export function formFromConnection(
     safeMode: settings.connectionSafeMode[id] ?? null,
     alwaysSafeRun: settings.connectionAlwaysSafeRun[id] ?? null,
     startupSql: config.bootstrapSql ?? '',
+    connectTimeoutSeconds: config.connectTimeoutSeconds,
   }
 }
 

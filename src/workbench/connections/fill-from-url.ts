@@ -5,6 +5,7 @@ import { asConnectionUrl } from '../../shared/connections/as-connection-url'
 import { engineForScheme, parseConnectionUrl } from '../../shared/connections/connection-url'
 import { effectiveTlsMode } from '../../shared/connections/tls-policy'
 import { ENGINES } from '../../shared/engines/engine-facts'
+import { errorText } from '../../shared/errors/error-text'
 import type { ConnectionForm } from './connection-form'
 
 const URL_SCHEME = /^\s*([a-z][a-z\d+.-]*):\/\/\S+\s*$/i
@@ -15,10 +16,37 @@ export function isConnectionUrl(text: string): boolean {
   return scheme !== undefined && engineForScheme(scheme) !== undefined
 }
 
+/** Reads an address that stands in the host field as the URL field does. Other forms stay as they are. */
+export function withAddressRead(form: ConnectionForm): ConnectionForm {
+  if (!isWholeAddress(form)) return form
+  try {
+    return filledFromUrl(form, form.host)
+  } catch {
+    return form // `whyUnread` says why
+  }
+}
+
+/** Why the address in the host field cannot be read. Undefined when it can, and for a mere host. */
+export function whyUnread(form: ConnectionForm): string | undefined {
+  if (!isWholeAddress(form)) return undefined
+  try {
+    filledFromUrl(form, form.host)
+    return undefined
+  } catch (error) {
+    return errorText(error)
+  }
+}
+
+/** Redis has hosts that look like a URL: several sentinels or nodes, or the path of a socket. */
+function isWholeAddress({ engine, host }: ConnectionForm): boolean {
+  if (engine === 'redis' && /^\s*(?:sentinel|cluster|unix):/i.test(host)) return false
+  return asConnectionUrl(host).includes('://')
+}
+
 /** Returns the form with the parts of the URL. Throws an error for the user when the text is no such URL. */
 export function filledFromUrl(form: ConnectionForm, text: string): ConnectionForm {
-  const { engine, host, port, database, user, password, ssl, tls, bootstrapSql } =
-    parseConnectionUrl(text)
+  const parsed = parseConnectionUrl(text)
+  const { engine, host, port, database, user, password, ssl, tls, bootstrapSql } = parsed
   // ClickHouse is reached over HTTP too, and the URL does not say so. The engine that the user has chosen
   // decides.
   const isClickhouse = form.engine === 'clickhouse' && /^\s*https?:/i.test(text)
@@ -34,6 +62,7 @@ export function filledFromUrl(form: ConnectionForm, text: string): ConnectionFor
     password: password || (host === form.host && user === form.user ? form.password : ''),
     tls: { ...form.tls, mode: effectiveTlsMode({ ssl, tls }) },
     startupSql: withLines(form.startupSql, bootstrapSql),
+    connectTimeoutSeconds: parsed.connectTimeoutSeconds,
   }
 }
 

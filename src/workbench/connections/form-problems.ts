@@ -5,6 +5,7 @@ import { ENGINES, opensFile } from '../../shared/engines/engine-facts'
 import { splitSentinelLogin } from '../../shared/redis/split-sentinel-login'
 import type { ConnectionForm } from './connection-form'
 import { fieldElementId, type DiagnosisField } from './field-element-id'
+import { whyUnread, withAddressRead } from './fill-from-url'
 import { hasTunnel } from './has-tunnel'
 import { namesSentinels } from './names-sentinels'
 import { parseSshAddress } from './ssh-address'
@@ -24,9 +25,10 @@ export interface FormFix {
 export type FormProblems = ReadonlyMap<string, FormProblem>
 
 export function formProblems(
-  form: ConnectionForm,
+  typed: ConnectionForm,
   stored: ReadonlySet<StoredSecret>, // need not be typed again
 ): FormProblems {
+  const form = withAddressRead(typed)
   const { engine, tls, tag, ssh, search } = form
   const problems = new Map<string, FormProblem>()
   const add = (id: string, message: string, fix?: FormFix) =>
@@ -40,6 +42,7 @@ export function formProblems(
   }
 
   const host = form.host.trim()
+  const unread = whyUnread(form)
   const [, name = '', digits = ''] = /^([^:/\s]+):(\d+)$/.exec(host) ?? []
   if (!host) {
     const toLocal = (to: ConnectionForm) => ({ ...to, host: 'localhost' })
@@ -55,6 +58,8 @@ export function formProblems(
       label: 'Move it there',
       apply: withLoginMoved,
     })
+  } else if (unread !== undefined) {
+    addTo('host', unread)
   } else if (/\s/.test(host)) {
     addTo('host', 'An address has no blanks.')
   }

@@ -6,7 +6,15 @@ import { agreesOnTls } from '../../shared/engines/engine-facts'
 
 type Address = Pick<
   ConnectionConfig,
-  'engine' | 'host' | 'port' | 'database' | 'user' | 'password' | 'ssl' | 'tls'
+  | 'engine'
+  | 'host'
+  | 'port'
+  | 'database'
+  | 'user'
+  | 'password'
+  | 'ssl'
+  | 'tls'
+  | 'connectTimeoutSeconds'
 >
 
 export function formatConnectionUrl(
@@ -20,7 +28,10 @@ export function formatConnectionUrl(
   const login = user || secret ? `${encodeURIComponent(user)}${secret}@` : ''
   const server = host.includes(':') ? `[${host}]` : host
   const path = engine === 'opensearch' || !database ? '' : `/${encodeURIComponent(database)}`
-  return `${schemeOf(config)}://${login}${server}:${port}${path}${tlsQuery(config)}`
+  const { connectTimeoutSeconds: seconds } = config
+  const query = [tlsParameter(config), seconds && `connect_timeout=${seconds}`].filter(Boolean)
+  const address = `${schemeOf(config)}://${login}${server}:${port}${path}`
+  return query.length > 0 ? `${address}?${query.join('&')}` : address
 }
 
 function schemeOf({ engine, ssl }: Address): string {
@@ -40,12 +51,12 @@ function schemeOf({ engine, ssl }: Address): string {
 }
 
 /** Leaves out what a reader assumes where a URL says nothing. */
-function tlsQuery(config: Address): string {
+function tlsParameter(config: Address): string {
   const { engine } = config
   const mode = effectiveTlsMode(config)
   if (mode === (agreesOnTls(engine) ? 'prefer' : 'disable')) return ''
-  if (engine === 'mysql') return `?ssl-mode=${MYSQL_MODES[mode]}`
-  return engine === 'postgres' || engine === 'clickhouse' ? `?sslmode=${mode}` : ''
+  if (engine === 'mysql') return `ssl-mode=${MYSQL_MODES[mode]}`
+  return engine === 'postgres' || engine === 'clickhouse' ? `sslmode=${mode}` : ''
 }
 
 const MYSQL_MODES = {

@@ -9,6 +9,7 @@ import {
   type ConnectionSettings,
 } from './connection-form'
 import { formatConnectionUrl } from './format-connection-url'
+import { withAddressRead } from './fill-from-url'
 import { formProblems } from './form-problems'
 import { connectionFromForm, settingsFromForm } from './read-connection-form'
 
@@ -24,7 +25,7 @@ const pem = { mode: 'verify-ca', caFile: '/ca.pem', certFile: '/me.pem', keyFile
 
 test.each([
   { engine: 'postgres', ...server, ssl: true, tls: pem, bootstrapSql: 'SET x = 1;', group: 'Shop' },
-  { engine: 'mysql', ...server, readOnly: true },
+  { engine: 'mysql', ...server, readOnly: true, connectTimeoutSeconds: 90 },
   { engine: 'clickhouse', ...server, ssl: true, tls: { mode: 'require' } },
   {
     engine: 'redis',
@@ -44,7 +45,7 @@ test.each([
 test.each([
   'postgres://a%40b@[::1]:5433/my%20db?sslmode=verify-ca',
   'mysql://root@db1:3306',
-  'mysql://root@db1:3306?ssl-mode=DISABLED',
+  'mysql://root@db1:3306?ssl-mode=DISABLED&connect_timeout=90',
   'rediss://cache1:6379/3',
   'https://admin@search1:9200',
 ])('%s is written as it was read', (url) => {
@@ -90,6 +91,25 @@ test.each<[string, Partial<ConnectionForm>, string, Partial<ConnectionForm>]>([
   const fixed = problem!.fix!.apply(form)
   expect(fixed).toMatchObject(mended)
   expect(formProblems(fixed, new Set()).size).toBe(0)
+})
+
+test.each([
+  `psql 'postgresql://app:pw@db1:6000/shop'`,
+  'host=db1 port=6000 dbname=shop user=app password=pw',
+  'jdbc:postgresql://db1:6000/shop?user=app&password=pw',
+])('%s in the host field is read as a URL', (host) => {
+  const typed = { ...newConnectionForm(), host }
+  expect(formProblems(typed, new Set()).size).toBe(0)
+  const address = { host: 'db1', port: '6000', database: 'shop', user: 'app', password: 'pw' }
+  expect(withAddressRead(typed)).toMatchObject(address)
+})
+
+test.each([
+  ['jdbc:sqlserver://db1', 'Unsupported URL scheme'],
+  ['postgres://db1,db2/shop', 'names several servers'],
+])('%s in the host field is refused', (host, words) => {
+  const problems = formProblems({ ...newConnectionForm(), host }, new Set())
+  expect(problems.get('conn-host')?.message).toContain(words)
 })
 
 test('the settings change only where the form does, and unused SSH secrets are forgotten', () => {

@@ -31,7 +31,7 @@ export function connectionFromForm(
   form: ConnectionForm,
   others: readonly ConnectionConfig[] = [],
 ): ConnectionConfig {
-  const { id, engine, group, readOnly, startupSql } = form
+  const { id, engine, group, readOnly, startupSql, connectTimeoutSeconds } = form
   const common = {
     id,
     engine,
@@ -61,6 +61,8 @@ export function connectionFromForm(
     ssl,
     ...(ssl && { tls: tlsFromForm(form.tls) }),
     ...(engine === 'postgres' && startupSql.trim() && { bootstrapSql: startupSql }),
+    ...((engine === 'postgres' || engine === 'mysql') &&
+      connectTimeoutSeconds !== undefined && { connectTimeoutSeconds }),
     ...(engine === 'opensearch' && { opensearch: searchFromForm(form.search) }),
     ...(namesSentinels(form) && { redis: sentinelsFromForm(form.sentinel) }),
   })

@@ -107,7 +107,8 @@ function AlwaysSafeRunRow() {
 
 function StartupSqlRow() {
   const { form } = useFormView()
-  const [isOpen, setIsOpen] = useState(form.startupSql !== '')
+  const [isAdded, setIsAdded] = useState(false)
+  const isOpen = isAdded || form.startupSql !== '' // which a URL may have brought
   return (
     <FormRow
       id="conn-startup-sql"
@@ -122,10 +123,11 @@ function StartupSqlRow() {
             value={form.startupSql}
             placeholder="SET search_path TO app, public;"
             autoFocus={form.startupSql === ''}
+            onFocus={() => setIsAdded(true)} // it stays when it is emptied
             onChange={({ target }) => changeForm((to) => ({ ...to, startupSql: target.value }))}
           />
         ) : (
-          <Button id={control.id} type="button" size="sm" onClick={() => setIsOpen(true)}>
+          <Button id={control.id} type="button" size="sm" onClick={() => setIsAdded(true)}>
             Add…
           </Button>
         )

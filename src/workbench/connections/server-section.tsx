@@ -7,7 +7,7 @@ import { useFormView } from './form-view'
 import { LoginRows } from './login-rows'
 import { namesSentinels } from './names-sentinels'
 import { SearchLoginRows } from './search-login-rows'
-import { changeForm } from './use-connection-editor'
+import { changeForm, readAddress } from './use-connection-editor'
 
 export function ServerSection() {
   const { form, problems } = useFormView()
@@ -29,6 +29,7 @@ export function ServerSection() {
               spellCheck={false}
               className="font-mono"
               onChange={({ target }) => changeForm((to) => ({ ...to, host: target.value }))}
+              onBlur={readAddress}
             />
             <label htmlFor="conn-port" className="text-fg-2">
               {fieldLabel('port')}

@@ -15,6 +15,7 @@ import type { Session } from '../store/session'
 import { useSession } from '../store/use-session'
 import { useUpdateToasts } from '../store/use-update-toasts'
 import { formFromConnection, newConnectionForm, type ConnectionForm } from './connection-form'
+import { withAddressRead } from './fill-from-url'
 import { formProblems } from './form-problems'
 import { connectionFromForm, settingsFromForm, tunnelFromForm } from './read-connection-form'
 import { storedSecrets } from './stored-secrets'
@@ -84,6 +85,13 @@ export function changeForm(change: (form: ConnectionForm) => ConnectionForm): vo
   const form = change(before)
   const stays = report && isOfTest(report) && report.form.engine === form.engine
   setState({ form, report: stays ? report : null })
+}
+
+/** Fills in the form when a whole address was typed as the host, with a password that anybody could read there. */
+export function readAddress(): void {
+  const { form } = getState()
+  const read = withAddressRead(form)
+  if (read !== form) changeForm(() => read)
 }
 
 /** Whether a report may still lead to the field at fault. Otherwise the user is typing elsewhere by now. */
@@ -178,6 +186,7 @@ type Step = (form: ConnectionForm, isOver: () => boolean) => Promise<unknown>
 
 /** Runs a step with the form as it is now, whatever is typed meanwhile. A form with problems is not run. */
 async function run(activity: ConnectionEditor['activity'], step: Step): Promise<void> {
+  readAddress()
   const { form, saved } = getState()
   setState({ checked: 'all' })
   const stored = storedSecrets(form, saved, useSession.getState().settings)

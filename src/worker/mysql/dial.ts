@@ -35,7 +35,7 @@ async function openWithTls(config: ConnectionConfig, signal?: AbortSignal): Prom
 }
 
 async function open(
-  { host, port, user, password, database }: ConnectionConfig,
+  { host, port, user, password, database, connectTimeoutSeconds }: ConnectionConfig,
   tls: TlsClientOptions | undefined,
   signal: AbortSignal | undefined,
 ): Promise<Connection> {
@@ -55,7 +55,7 @@ async function open(
     // Without TLS, MySQL takes the password of a new account only under a key of its own. Asked for over a
     // network, somebody else could send theirs.
     allowPublicKeyRetrieval: isLoopback(host),
-    connectTimeout: CONNECT_TIMEOUT_MS,
+    connectTimeout: connectTimeoutSeconds ? connectTimeoutSeconds * 1_000 : CONNECT_TIMEOUT_MS,
     // The first changes how a statement is read, the second lets a server ask for our files.
     flags: ['-IGNORE_SPACE', '-LOCAL_FILES'],
     rowsAsArray: true,

@@ -73,7 +73,7 @@ test('of two sessions the second logs in only after the first, so a wrong passwo
   expect(logins).toEqual(['one', 'one', 'two'])
 })
 
-test('a database that sleeps behind its gateway has a minute to wake', async () => {
+test('a database that sleeps behind its gateway has a minute to wake, or the time that the user allows', async () => {
   const gateway = createServer((near) => {
     near.once('data', () => {
       near.write('S')
@@ -90,7 +90,10 @@ test('a database that sleeps behind its gateway has a minute to wake', async () 
   onTestFinished(() => void gateway.close())
   const { port } = gateway.address() as AddressInfo
   const address = { host: '127.0.0.1', port, ssl: true, tls: { mode: 'require' as const } }
-  const { client } = await dial(postgresConfig('postgres18', 'postgres', address), 'test')
+  const config = postgresConfig('postgres18', 'postgres', address)
+  const impatient = dial({ ...config, connectTimeoutSeconds: 1 }, 'test')
+  await expect(impatient).rejects.toThrow('timeout')
+  const { client } = await dial(config, 'test')
   await client.end()
 })
 

@@ -146,9 +146,10 @@ async function open(
   tls: TlsClientOptions | undefined,
   { address, signal, onReached, loginAfter }: Omit<DialOptions, 'allowTls'>,
 ): Promise<DialedSession> {
-  const { host, port, database, user, password } = config
+  const { host, port, database, user, password, connectTimeoutSeconds } = config
   const { servername = host, ...tlsOptions } = tls ?? {}
   const sessions = loginAfter ? 2 : 1 // the one that it waits for may take as long
+  const allowedMs = connectTimeoutSeconds && connectTimeoutSeconds * 1_000
   const client = new pg.Client({
     // The client checks the certificate against its `host`, so behind a tunnel this is not where the
     // socket goes.
@@ -160,7 +161,7 @@ async function open(
     password: () => password, // a plain empty one would be looked for in the environment
     ssl: tls ? tlsOptions : false,
     application_name: applicationName,
-    connectionTimeoutMillis: WAKES_WITHIN_MS * sessions,
+    connectionTimeoutMillis: (allowedMs ?? WAKES_WITHIN_MS) * sessions,
     keepAlive: true,
     keepAliveInitialDelayMillis: KEEPALIVE_INITIAL_DELAY_MS,
   })
@@ -171,9 +172,12 @@ async function open(
   const logIn = connection.startup.bind(connection)
   // By agreeing on TLS in its own way, the server has shown that it is PostgreSQL, or a gateway that wakes it.
   let isKnown = false
-  const giveUp = setTimeout(() => {
-    if (!isKnown) client.connection.stream.destroy(new Error('timeout expired'))
-  }, CONNECT_TIMEOUT_MS * sessions)
+  const giveUp = setTimeout(
+    () => {
+      if (!isKnown) client.connection.stream.destroy(new Error('timeout expired'))
+    },
+    (allowedMs ?? CONNECT_TIMEOUT_MS) * sessions,
+  )
   connection.startup = (settings) => {
     isKnown = tls !== undefined
     onReached?.(isKnown)

@@ -2,8 +2,7 @@
 // and many servers lock an account after a few refusals. Only the user's next connect tries again.
 
 import type { ConnectionConfig } from '../shared/connections/connection-config'
-import { errorInfoOf } from '../shared/errors/error-info'
-import { errorText } from '../shared/errors/error-text'
+import { isRefusedLogin } from '../shared/connections/login-refused'
 
 /** Each connect has a record of its own, even with the same settings. */
 const refusals = new WeakMap<ConnectionConfig, unknown>()
@@ -29,12 +28,4 @@ export async function logIn<Session>(
     if (isRefusedLogin(error)) noteRefusal(config, error)
     throw error
   }
-}
-
-/** PostgreSQL and MySQL share the class of states for this. "Too many connections" has another. */
-function isRefusedLogin(error: unknown): boolean {
-  const { code, sqlstate = code } = errorInfoOf(error) ?? {}
-  // A pooler of PostgreSQL has one state for all that it refuses.
-  if (sqlstate === '08P01') return /authentication failed/i.test(errorText(error))
-  return sqlstate?.startsWith('28') === true
 }

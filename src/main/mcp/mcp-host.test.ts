@@ -113,6 +113,28 @@ test('an error tells nothing of the rows, nor of where they lie', async () => {
   expect(error).not.toContain(folder)
 })
 
+test('a refused login is not sent again before the user has seen to the connection', async () => {
+  const role = `client_${crypto.randomUUID().slice(0, 8)}`
+  const setPassword = (word: string) =>
+    runOnPostgres('postgres18', database, `ALTER ROLE ${role} PASSWORD '${word}'`)
+  await runOnPostgres('postgres18', database, `CREATE ROLE ${role} LOGIN`)
+  await setPassword('new')
+  const login = { id: 'postgres', name: 'postgres', user: role, password: 'old' }
+  const sql = 'SELECT 1'
+  const { connectionMcpAccess } = await ask('ketrel:settings:get')
+  await ask('ketrel:settings:set', {
+    connectionMcpAccess: { ...connectionMcpAccess, postgres: 'read' },
+  })
+  await ask('ketrel:vault:save', postgresConfig('postgres18', database, login))
+  expect(await call('run_query', { connection: 'postgres', sql })).toContain('password')
+  await setPassword('old') // so that another try would pass
+  expect(await call('run_query', { connection: 'postgres', sql })).toContain('password')
+  await ask('ketrel:vault:save', postgresConfig('postgres18', database, { ...login, name: 'shop' }))
+  expect(await call('run_query', { connection: 'postgres', sql })).toContain('"rows":[{')
+  await runOnPostgres('postgres18', database, `DROP ROLE ${role}`)
+  await ask('ketrel:vault:save', connections.at(-1)!)
+})
+
 const events = (kind: AiEvent['kind']) =>
   pushed.map(({ payload }) => payload as AiEvent).filter((event) => event.kind === kind)
 let notes = 0

@@ -3,9 +3,9 @@
 
 import type { ClickHouseClient } from '@clickhouse/client'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { isRefusedLogin } from '../../shared/connections/login-refused'
 import { CLICKHOUSE } from '../../shared/engines/sql-dialect'
 import { beforeSending, ConnectionLostError } from '../../shared/errors/connection-lost'
-import { errorInfoOf } from '../../shared/errors/error-info'
 import type { Row } from '../../shared/results/query-result'
 import { ReadOnlyViolationError } from '../../shared/sql/assert-allowed-on-read-only'
 import {
@@ -24,7 +24,6 @@ import { stoppedStatement } from './stopped-statement'
 
 const LEAVE_OUT_FORMAT = 'Leave out FORMAT: the rows are read column by column.'
 const KILL_TIMEOUT_MS = 5_000
-const LOGIN_REFUSED: readonly unknown[] = ['192', '193', '194', '516']
 const KILL_COLUMNS = [{ name: 'kill_status', dataTypeID: 0, dataTypeName: 'String' }]
 
 /**
@@ -161,7 +160,7 @@ export class ClickhouseConnection {
         stream.destroy()
       }
     } catch (error) {
-      this.#isRefused ||= LOGIN_REFUSED.includes(errorInfoOf(error)?.code)
+      this.#isRefused ||= isRefusedLogin(error)
       const reason = signal.aborted ? stoppedError(CANCELLED_BY_USER, error) : friendlyError(error)
       const isToldToStop = (await running.isToldToStop) ?? true
       throw stoppedStatement(reason, { sql, changes: !returnsClickhouseRows(sql), isToldToStop })

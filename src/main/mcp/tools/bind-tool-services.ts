@@ -12,6 +12,7 @@ import { checkAddMemory, listMemory } from '../../ai/memory/memory-store'
 import type { AppContext } from '../../app-context'
 import { knownSecretsFor } from '../../connections/known-secrets'
 import { targetOf } from '../../session/database-session'
+import { loginGuard } from './login-guard'
 import type { McpConnection } from './mcp-connections'
 import { knownValuesOf, redactForClient } from './redact-for-client'
 import type { ToolServices } from './tool-call'
@@ -25,6 +26,7 @@ export type ToolSources = Pick<
 
 export function bindToolServices(sources: ToolSources): Omit<ToolServices, 'proposals' | 'audit'> {
   const { settings, vault, database, session, isolated } = sources
+  const whileLoginWorks = loginGuard(sources)
   return {
     connections: () => mcpConnections(sources),
 
@@ -37,12 +39,14 @@ export function bindToolServices(sources: ToolSources): Omit<ToolServices, 'prop
       signal.addEventListener('abort', cancel)
       try {
         const options = { runId, timeoutMs: QUERY_WITHIN_MS, reader: 'model' } as const
-        return openRows(await isolated.runIsolatedRead(connectionId, sql, maxRows, options))
+        const read = () => isolated.runIsolatedRead(connectionId, sql, maxRows, options)
+        return openRows(await whileLoginWorks(connectionId, read))
       } finally {
         signal.removeEventListener('abort', cancel)
       }
     },
-    readSchema: (connectionId) => isolated.introspectIsolated(connectionId),
+    readSchema: (connectionId) =>
+      whileLoginWorks(connectionId, () => isolated.introspectIsolated(connectionId)),
     maskRows: (...result) => maskForMcp(settings, ...result),
 
     notes(connectionId) {

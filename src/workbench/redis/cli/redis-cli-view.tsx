@@ -33,9 +33,11 @@ export function RedisCliView({ tab: { id } }: { tab: RedisTab }) {
   const shownReply = useShownReply()
   const input = useRef<HTMLTextAreaElement>(null)
   const entries = useRedisTabs(({ cli }) => cli.get(id)?.entries ?? NO_ENTRIES)
+  const waiting = useRedisTabs(({ cli }) => cli.get(id)?.waiting ?? NO_ENTRIES)
   const isBusy = useRedisTabs(({ cli }) => cli.get(id)?.busy === true)
   const [question, setQuestion] = useState<CliQuestion | null>(null)
   const [scriptKill, setScriptKill] = useState<readonly string[] | null>(null)
+  const shown = useMemo(() => [...entries, ...waiting], [entries, waiting])
   useInspectedRow(
     id,
     useMemo(() => newestFacts(entries, presenting, shownReply), [entries, presenting, shownReply]),
@@ -63,8 +65,8 @@ export function RedisCliView({ tab: { id } }: { tab: RedisTab }) {
           <Eraser />
         </IconButton>
       </ViewToolbar>
-      {entries.length > 0 ? (
-        <CliOutput entries={entries} onClick={() => input.current?.focus()} />
+      {shown.length > 0 ? (
+        <CliOutput entries={shown} onClick={() => input.current?.focus()} />
       ) : (
         <NoOutput />
       )}
@@ -127,7 +129,7 @@ function CommandForm({ inputRef, tabId, isBusy, onSubmit, onCancel }: CommandFor
   function submit(event: FormEvent) {
     event.preventDefault()
     const line = text.trim()
-    if (line === '' || isBusy) return
+    if (line === '') return
     stopBrowsing()
     inputRef.current?.focus()
     onSubmit(line)

@@ -13,7 +13,7 @@ async function openCommandLine(id: string) {
     'redis.scan': () => ({ cursor: '0', keys: [], scanned: 0 }),
   })
   const { useRedisTabs } = await import('../../store/redis/use-redis-tabs')
-  const { runLines } = await import('./run-lines')
+  const { cancelCommands, runLines } = await import('./run-lines')
   await session.getState().connectSaved(id)
   session.setState({ editMode: true })
   session.getState().openRedisCli()
@@ -23,6 +23,7 @@ async function openCommandLine(id: string) {
     bridge,
     useRedisTabs,
     run: (text: string) => runLines(tabId, text),
+    cancel: () => cancelCommands(tabId),
     tab: () => useRedisTabs.getState().cli.get(tabId),
     newest: () => useRedisTabs.getState().cli.get(tabId)?.entries.at(-1),
   }
@@ -119,5 +120,25 @@ test('one question names all lines that production has to confirm', async () => 
   expect(run('SET a 1\nFLUSHDB\nCONFIG SET maxmemory 0')).toMatchObject({
     commands: [{ line: 'SET a 1' }, { line: 'FLUSHDB' }, { line: 'CONFIG SET maxmemory 0' }],
     typeToConfirm: 'FLUSHDB CONFIG',
+  })
+})
+
+test('a line typed while a command runs waits its turn, and is cancelled with it', async () => {
+  const { run, cancel, tab, bridge } = await openCommandLine('a')
+  const ok = { command: 'SET', args: [], reply: 'OK', durationMs: 1 }
+  run('SET a 1')
+  run('SET b 2')
+  expect(tab()).toMatchObject({ busy: true, waiting: [{ command: 'SET b 2' }] })
+  const first = await bridge.held('redis.command')
+  first.answer(ok)
+  const second = await bridge.held('redis.command')
+  expect(second.args[0]).toEqual(['SET', 'b', '2'])
+  run('SET c 3')
+  cancel()
+  second.answer(ok)
+  await expect.poll(() => tab()?.busy).toBe(false)
+  expect(tab()).toMatchObject({
+    waiting: [],
+    entries: [{}, { command: 'SET b 2' }, { command: 'SET c 3', notice: 'Cancelled.' }],
   })
 })

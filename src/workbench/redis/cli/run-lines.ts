@@ -82,6 +82,10 @@ const cancelledTabs = new Set<string>()
 /** Cancels the command that waits for the server, and sends none of the lines after it. */
 export function cancelCommands(tabId: string): void {
   cancelledTabs.add(tabId)
+  useRedisTabs.getState().updateCli(tabId, ({ entries, waiting }) => ({
+    entries: [...entries, ...waiting.map((entry) => ({ ...entry, notice: 'Cancelled.' }))],
+    waiting: [],
+  }))
   ipc.redis.cancel().catch(() => {}) // if that fails, the output still shows it waiting
 }
 
@@ -94,10 +98,37 @@ export function scriptKillFor(tabId: string): readonly [string, 'KILL'] | null {
   return /^fcall(_ro)?$/i.test(name) ? ['FUNCTION', 'KILL'] : null
 }
 
-/** Sends the commands in their order, up to the first that fails: the next lines may count on it. */
+const newestLines = new Map<string, Promise<void>>() // of each tab
+
+/** Sends the commands once those before them have ended: one types the next line without waiting for the answer. */
 export async function sendCommands(tabId: string, commands: readonly CliCommand[]): Promise<void> {
-  const { updateCli } = useRedisTabs.getState()
+  const { cli, updateCli } = useRedisTabs.getState()
   const { activeConfig } = useSession.getState()
+  if (!cli.get(tabId)?.busy) {
+    newestLines.set(tabId, sendInOrder(tabId, commands, activeConfig))
+    return newestLines.get(tabId)
+  }
+  const entry = newEntry(tabId, commands.map(({ line }) => line).join('\n'))
+  updateCli(tabId, ({ waiting }) => ({ waiting: [...waiting, entry] }))
+  const sent = newestLines.get(tabId)!.then(() => {
+    const isWaiting = useRedisTabs.getState().cli.get(tabId)?.waiting.includes(entry)
+    if (!isWaiting) return // cancelled, or the tab was closed
+    updateCli(tabId, ({ waiting }) => ({ waiting: waiting.filter((other) => other !== entry) }))
+    const isSameSession = useSession.getState().activeConfig === activeConfig
+    if (!isSameSession) return note(tabId, entry.command, 'The connection changed meanwhile.')
+    return sendInOrder(tabId, commands, activeConfig)
+  })
+  newestLines.set(tabId, sent)
+  return sent
+}
+
+/** Sends the commands in their order, up to the first that fails: the next lines may count on it. */
+async function sendInOrder(
+  tabId: string,
+  commands: readonly CliCommand[],
+  activeConfig: Session['activeConfig'],
+): Promise<void> {
+  const { updateCli } = useRedisTabs.getState()
   const isCurrent = () =>
     useRedisTabs.getState().cli.has(tabId) && useSession.getState().activeConfig === activeConfig
   cancelledTabs.delete(tabId)

@@ -19,6 +19,7 @@ export interface CliEntry {
 
 export interface CliTabState {
   readonly entries: readonly CliEntry[]
+  readonly waiting: readonly CliEntry[] // typed while a command was running, and sent after it
   readonly db: number // in which the tab's commands run
   readonly busy: boolean
 }

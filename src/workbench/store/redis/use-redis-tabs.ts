@@ -50,6 +50,7 @@ export const useRedisTabs = create<RedisTabs>()((set, get) => ({
     set(({ cli }) => {
       const state = cli.get(tabId) ?? {
         entries: [],
+        waiting: [],
         db: useSession.getState().redisDb,
         busy: false,
       }

@@ -289,9 +289,16 @@ test('on a distant server, quick elements stay apart, and a sent value takes no 
   await page.keyboard.press('Escape') // while they are still on their way
   await page.getByRole('dialog', { name: /^Push/ }).waitFor({ state: 'hidden' })
   expect(await redis.lrange('queue', 0, -1)).toEqual(['first', 'bert', 'carl', 'dora'])
+  await button('Push').click()
+  await page.locator('[aria-label="Value"]:focus').waitFor()
+  for (const element of ['emil', 'fred']) {
+    await page.keyboard.type(element)
+    await page.keyboard.press('Enter')
+  }
 
-  await keyRow('scores').click()
+  await keyRow('scores').click() // without waiting for them
   await cell('ada').waitFor()
+  await expect.poll(() => redis.lrange('queue', 4, -1)).toEqual(['emil', 'fred'])
   await redis.zadd('scores', 2, 'bert') // meanwhile, elsewhere
   await button('Add member').click()
   await page.locator('[aria-label="Member"]:focus').waitFor()

@@ -1,11 +1,13 @@
 // The form of a popover that adds elements one after the other. The server may take a while for each, and the user
-// goes on typing: so each element leaves the fields as it is sent, and waits its turn.
+// goes on typing: so each element leaves the fields as it is sent, and waits its turn, also when the user has gone on to
+// another key by then.
 
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
 import { errorText } from '../../../../shared/errors/error-text'
 import { NOT_SENT, opensAnother } from '../../../store/opens-another'
 import { useShownError } from '../../../store/presentation/use-shown-error'
 import { useSession } from '../../../store/use-session'
+import { useUpdateToasts } from '../../../store/use-update-toasts'
 
 export interface NextElement {
   readonly form: RefObject<HTMLFormElement | null>
@@ -39,24 +41,42 @@ export function useNextElement(
   const form = useRef<HTMLFormElement>(null)
   const [next] = waiting
   const isBusy = next !== undefined
+  const sending = useRef<Element>(undefined)
+  const left = useRef<readonly Element[] | null>(null) // what waits while the key is out of sight
   const lines = [...refused].map(([name, why]) => `${name}: ${shownError(why)}`)
 
-  // Sent once the one before it is shown: what this one replaces is known only then.
-  const sendNext = useEffectEvent(async ({ texts, side, connectionGen }: Element) => {
+  async function send({ texts, side, connectionGen }: Element): Promise<void> {
     try {
       const session = useSession.getState()
       const isSameSession = session.connectionGen === connectionGen && !opensAnother(session)
       if (!isSameSession) throw new Error(NOT_SENT)
       await onSend(texts, side)
     } catch (error) {
+      if (left.current) return tellRefusal(texts[0]!, shownError(errorText(error)))
       setRefused((before) => new Map(before).set(texts[0]!, errorText(error)))
       setTexts((now) => (now === noTexts ? texts : now)) // unless the next one is being typed
     }
+  }
+
+  // Sent once the one before it is shown: what this one replaces is known only then.
+  const sendNext = useEffectEvent(async (element: Element): Promise<void> => {
+    if (sending.current === element) return // the key has come back into sight
+    sending.current = element
+    await send(element)
     setWaiting((now) => now.slice(1))
+    if (!left.current) return // the next one is sent when it is drawn
+    left.current = left.current.slice(1)
+    const [later] = left.current
+    if (later) await sendNext(later)
   })
   useEffect(() => {
     if (next) void sendNext(next)
   }, [next])
+  const noteLeft = useEffectEvent((isLeft: boolean) => (left.current = isLeft ? waiting : null))
+  useEffect(() => {
+    noteLeft(false)
+    return () => void noteLeft(true)
+  }, [])
 
   return {
     form,
@@ -82,4 +102,9 @@ export function useNextElement(
       },
     },
   }
+}
+
+function tellRefusal(name: string, detail: string | null): void {
+  const toast = { tone: 'warn', title: `“${name}” was not added`, actions: [] } as const
+  useUpdateToasts.getState().push({ ...toast, ...(detail !== null && { detail }) })
 }

@@ -210,11 +210,13 @@ function shownCells(model: TableModel, masking: KeyMasking): ShownAt {
 function removalOf(model: TableModel, shownAt: ShownAt, index: number): Removal | undefined {
   const row = model.rows[index]
   const op = row && model.removeOp(row)
-  return op && { op, label: labelOf(shownAt, index) }
+  // The index of a list's element says little, and soon belongs to another one.
+  const column = op?.kind === 'listRem' ? 1 : 0
+  return op && { op, index, label: labelOf(shownAt, index, column) }
 }
 
-function labelOf(shownAt: ShownAt, index: number): string {
-  const name = shownAt(index, 0).text
+function labelOf(shownAt: ShownAt, index: number, column = 0): string {
+  const name = shownAt(index, column).text
   return name.length > LONGEST_LABEL ? `${name.slice(0, LONGEST_LABEL)}…` : name
 }
 

@@ -5,6 +5,7 @@ import type { ValueOp } from './use-careful-write'
 
 export interface Removal {
   readonly op: ValueOp
+  readonly index: number // of its row
   readonly label: string
 }
 
@@ -32,13 +33,13 @@ export function RemoveDialog({ removal, model, onConfirm, onClose }: RemoveDialo
   )
 }
 
-function consequence({ op, label }: Removal, model: KeyViewModel | null): string {
+function consequence({ op, index }: Removal, model: KeyViewModel | null): string {
   if (model?.kind !== 'table') return 'This cannot be undone.'
   if (model.total <= 1) return 'This is the last element — removing it deletes the key.'
   if (op.kind === 'listRem') {
     // The server finds an element of a list only by its value.
     const first = model.rows.findIndex(([, value]) => value === op.value)
-    if (first < Number(label)) {
+    if (first >= 0 && first < index) {
       return `An equal element comes before it, at index ${first}, and is removed in its place. This cannot be undone.`
     }
   }

@@ -178,6 +178,20 @@ test('deletes what the search found, and nothing that it had left out', async ()
   expect(cluster.lastAsked(/_delete_by_query/)!.body).toBe(`{"query":${query}}`)
 })
 
+test('whoever types on while the documents are counted keeps what they type, and is asked nothing', async () => {
+  const { page } = app
+  cluster.line.delayMs = 300
+  cluster.answers.unshift([/_count$/, { json: { count: 120 } }])
+  await page.getByRole('tab', { name: 'Query' }).click()
+  await act('Delete matching documents…')
+  const field = page.getByLabel('Query string')
+  await field.click()
+  await page.keyboard.type(' OR level:warn', { delay: 50 })
+  await page.getByText('Delete failed: you went on working').waitFor()
+  expect(await field.inputValue()).toMatch(/ OR level:warn$/)
+  await field.press('Control+z')
+})
+
 test('deletes the documents of the minutes that were searched, not of those since', async () => {
   const { page } = app
   await page.getByRole('tab', { name: 'Query' }).click()

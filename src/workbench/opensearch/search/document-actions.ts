@@ -3,6 +3,7 @@
 
 import { isRecord } from '../../../shared/is-record'
 import type { OsHit } from '../../../shared/opensearch/records'
+import { watchHand } from '../../base/hand-rests'
 import { confirmOsWrite } from '../../store/opensearch/os-write-access'
 import type { OsSearchTabState } from '../../store/opensearch/os-tab-state'
 import { searchTab, useOsStore } from '../../store/opensearch/use-os-store'
@@ -22,6 +23,7 @@ import { shownFields, tabOf } from './search-tab'
 
 const DELETE_TIMEOUT_MS = 600_000
 const OTHER_SEARCH = 'another search was begun meanwhile. Look at what it finds first.'
+const NOT_ASKED = 'you went on working while the documents were counted. Choose it again.'
 
 export function openHit(tabId: string, hit: OsHit): void {
   const { index } = hit
@@ -61,6 +63,7 @@ export async function deleteMatching(tabId: string): Promise<void> {
   await reportDeletion(tabId, async () => {
     const { activeConfig } = useSession.getState()
     const isSameSession = () => useSession.getState().activeConfig === activeConfig
+    let handRests = watchHand()
     const isEarlier = isOfEarlierSearch(tabOf(tabId), searchTab(tabId))
     const matched = isEarlier ? 'search that is shown, not the text typed since,' : 'current query'
     await showFixedTimes(tabId)
@@ -79,6 +82,7 @@ export async function deleteMatching(tabId: string): Promise<void> {
     let note = isOther ? ` The search found ${result.total.toLocaleString()}.` : ''
     for (;;) {
       if (!isSameSession()) return null
+      if (!handRests()) throw new Error(NOT_ASKED) // the question would take the keys
       refuseIfOther()
       const confirmed = await confirmOsWrite({
         title: 'Delete matching documents?',
@@ -88,6 +92,7 @@ export async function deleteMatching(tabId: string): Promise<void> {
         typeToConfirm: index,
       })
       if (!confirmed) return null
+      handRests = watchHand()
       const countNow = await countMatches(index, query)
       if (!isSameSession()) return null
       if (countNow === count) break

@@ -74,6 +74,19 @@ test('a second run is refused in words, and neither "Cancel" nor a double click 
   expect(await logged()).toEqual([1, 3])
 })
 
+test('a question does not take what was typed on for its answer', async () => {
+  const { page } = app
+  const cancel = page.getByRole('dialog').getByRole('button', { name: 'Cancel' })
+  await write('DELETE FROM log')
+  await page.keyboard.press('Control+Enter')
+  await page.keyboard.type('WHERE n = 1 ', { delay: 50 })
+  await cancel.and(page.locator('[aria-disabled]:focus')).waitFor()
+  await cancel.and(page.locator(':not([aria-disabled])')).waitFor()
+  await page.keyboard.press('Enter')
+  await cancel.waitFor({ state: 'detached' })
+  expect(await logged()).toEqual([1, 3])
+})
+
 test('a table that comes up under the hand is not opened, and a moment later it is', async () => {
   await onServer('CREATE TABLE a1 (id int PRIMARY KEY)')
   const late = pressAsItMoves(table('b1'))

@@ -2,8 +2,9 @@
 // lies below it, while the hand is on its way. So a button that runs something takes no click
 // - for a second after it has come to lie under the resting pointer, and no key for a second after its dialog has given
 //   it the focus: nobody can have read it;
-// - for a moment after it has come to the place of another button;
+// - for a moment after it has come to the place of another button, or with its dialog over whatever was there;
 // - as the second half of a double click.
+// Nor does any button of a dialog take a key while the user is still writing what was begun behind it.
 // What the user has moved, opened or scrolled counts at once. A button that has refused a press is dimmed until it takes
 // one, so that nobody thinks it broken.
 
@@ -11,6 +12,7 @@ import { hadSetOutBefore, ON_ITS_WAY_MS } from '../base/hand-rests'
 
 /** The buttons that run something. `Button` marks them. */
 const RUNS = '[data-runs]'
+const FIELD_OF_DIALOG = '[data-modal] :is(input, textarea, .native-edit-context)'
 const READING_MS = 1_000
 const RESTING_PX = 5 // a hand moves the pointer that far during a double click
 const LOOK_EVERY_MS = 40
@@ -40,6 +42,7 @@ export function guardUnreadButtons(): () => void {
   let pointer = { x: -1, y: -1, at: -Infinity } // where it was last
   let pointed: (Arrival & { x: number; y: number }) | undefined
   let looks: readonly Look[] = []
+  let letterAt = -Infinity // when the last letter was typed behind the dialog, if nothing else was pressed since
 
   function notePointer({ clientX: x, clientY: y, timeStamp: at }: PointerEvent) {
     pointer = { x, y, at }
@@ -61,9 +64,10 @@ export function guardUnreadButtons(): () => void {
   function judgePress({ target, clientX: x, clientY: y }: PointerEvent) {
     const button = runningButton(target)
     if (!button || pointed?.button === button) return
+    const isOfDialog = button.closest('[data-modal]') !== null
     const before = looks.findLast(({ at, places }) => {
       if (!hadSetOutBefore(at) || isWithin(places.get(button), x, y)) return false
-      return [...places.values()].some((place) => isWithin(place, x, y))
+      return isOfDialog || [...places.values()].some((place) => isWithin(place, x, y))
     })
     if (before) pointed = { button, x, y, readyAt: before.at + ON_ITS_WAY_MS }
   }
@@ -98,10 +102,18 @@ export function guardUnreadButtons(): () => void {
   }
 
   function judgeKey(event: KeyboardEvent) {
-    if (event.key === 'Tab') focused = undefined
-    else if ((event.key === 'Enter' || event.key === ' ') && isUnread(event, focused)) {
-      refusePress(event, focused.button, focused.readyAt)
+    const { key, target, timeStamp } = event
+    if (key === 'Tab') focused = undefined
+    const isPress = key === 'Enter' || key === ' '
+    if (isPress && isUnread(event, focused)) {
+      return refusePress(event, focused.button, focused.readyAt)
     }
+    const place = target instanceof Element ? target : document.body
+    const isAnswer = isPress && place.matches('[data-modal] button')
+    const readyAt = letterAt + READING_MS
+    if (isAnswer && timeStamp < readyAt) return refusePress(event, place, readyAt)
+    const isLetter = key.length === 1 && !event.ctrlKey && !event.metaKey
+    letterAt = isLetter && !isAnswer && !place.matches(FIELD_OF_DIALOG) ? timeStamp : -Infinity
   }
 
   const listeners = new AbortController()
@@ -111,6 +123,7 @@ export function guardUnreadButtons(): () => void {
   window.addEventListener('pointermove', lookAround, capture)
   window.addEventListener('pointerdown', notePointer, capture)
   window.addEventListener('pointerdown', judgePress, capture)
+  window.addEventListener('pointerdown', () => (letterAt = -Infinity), capture)
   window.addEventListener('click', judgeClick, capture)
   window.addEventListener('keydown', judgeKey, capture)
   // What the user presses, types or scrolls moves the buttons as well, and on purpose.
@@ -128,13 +141,17 @@ export function guardUnreadButtons(): () => void {
   return () => listeners.abort()
 }
 
+const dimmed = new WeakMap<Element, ReturnType<typeof setTimeout>>()
+
 /** Lets a press do nothing. What was pressed is dimmed until it takes one. */
 export function refusePress(event: Event, pressed?: Element, readyAt = 0): void {
   event.preventDefault()
   event.stopImmediatePropagation()
   if (!pressed) return
   pressed.setAttribute('aria-disabled', 'true')
-  setTimeout(() => pressed.removeAttribute('aria-disabled'), readyAt - event.timeStamp)
+  clearTimeout(dimmed.get(pressed))
+  const brighten = () => pressed.removeAttribute('aria-disabled')
+  dimmed.set(pressed, setTimeout(brighten, readyAt - event.timeStamp))
 }
 
 function isUnread(press: Event, arrival: Arrival | undefined): arrival is Arrival {

@@ -7,7 +7,7 @@ import { useSession } from '../store/use-session'
 import type { Caret, EditorCursor } from '../store/use-workbench'
 import { useWorkbench } from '../store/use-workbench'
 import type { TextRange } from '../store/tabs/workbench-tab'
-import { takeIdleFocus } from '../ui/focus-work'
+import { onceTypingRests, takeIdleFocus } from '../ui/focus-work'
 import { documentOf, type EditorDocument } from './editor-documents'
 import { bindEditorKeys } from './editor-keys'
 import { KETREL_THEME_ID } from './editor-theme'
@@ -204,7 +204,8 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   useEffect(() => {
     // A dialog that opened before its editor had loaded has kept the focus itself.
     const dialog = box.current!.closest('[data-modal]')
-    if (dialog && dialog === document.activeElement) editorRef.current!.focus()
+    if (!dialog) return
+    onceTypingRests(() => dialog === document.activeElement && editorRef.current?.focus())
   }, [])
 
   useEffect(() => {

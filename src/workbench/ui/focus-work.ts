@@ -93,8 +93,32 @@ export function enterView(top: HTMLElement): void {
   if (document.activeElement === document.body) top.focus({ preventScroll: true })
 }
 
+const WORD_MS = 1_000
+let lostLetterAt = -Infinity // when a letter was typed that nothing took, as long as no other key has followed
+
+if (typeof document !== 'undefined') {
+  document.addEventListener('keydown', ({ key, ctrlKey, metaKey, timeStamp }) => {
+    const isLost = document.activeElement?.matches('body, [data-view-top], [data-modal]')
+    lostLetterAt = isLost && key.length === 1 && !ctrlKey && !metaKey ? timeStamp : -Infinity
+  })
+}
+
+/**
+ * Calls a function that moves the focus to what comes late. If the user is typing meanwhile, it waits: the rest of a word
+ * of which the beginning was lost must not get into a cell or a document.
+ */
+export function onceTypingRests(takeFocus: () => void): void {
+  const waitMs = lostLetterAt + WORD_MS - performance.now()
+  if (waitMs > 0) setTimeout(() => onceTypingRests(takeFocus), waitMs)
+  else takeFocus()
+}
+
 /** Focuses rows or a text that come later than their view, if the focus waits for them. */
 export function takeWaitingFocus(work: HTMLElement): void {
+  onceTypingRests(() => focusWaitedFor(work))
+}
+
+function focusWaitedFor(work: HTMLElement): void {
   const { activeElement } = document
   if (!waitsForRows(activeElement) || !activeElement?.parentElement?.contains(work)) return
   const around = work.parentElement?.closest<HTMLElement>('[data-work]') // read from its top
@@ -106,10 +130,15 @@ function waitsForRows(place: Element | null): boolean {
 }
 
 /** Focuses something that has just come up, if the focus is idle. Behind a dialog it must not take what is typed. */
-export function takeIdleFocus(
-  work: { focus(options?: FocusOptions): void } | null,
-  { isQuestion = false } = {},
-): void {
+export function takeIdleFocus(work: Focusable | null, { isQuestion = false } = {}): void {
+  onceTypingRests(() => focusIfIdle(work, isQuestion))
+}
+
+interface Focusable {
+  focus(options?: FocusOptions): void
+}
+
+function focusIfIdle(work: Focusable | null, isQuestion: boolean): void {
   const { activeElement } = document
   const isIdle =
     activeElement === document.body || activeElement === leaving || waitsForRows(activeElement)

@@ -19,7 +19,8 @@ const asProgram = new Client({ name: 'Desktop', version: '1' })
 
 beforeAll(async () => {
   database = await createPostgresDatabase('postgres18')
-  const orders = `CREATE TABLE orders AS SELECT generate_series(1, 7) id, 'ann@example.org' email`
+  const orders = `CREATE TABLE orders (id int PRIMARY KEY, email text);
+    INSERT INTO orders SELECT generate_series(1, 7), 'ann@example.org'`
   await runOnPostgres('postgres18', database, orders)
   app = await startApplication()
   const { page } = app
@@ -97,8 +98,22 @@ test.each([
 })
 
 test('a change is previewed and committed in the window, or withdrawn with the right to it', async () => {
+  const { page } = app
   await allow('propose')
+  await page.getByRole('button', { name: 'Click to allow edits.' }).click()
+  await page.getByRole('treeitem', { name: 'orders' }).dblclick()
+  await page.getByRole('gridcell', { name: 'ann@example.org' }).first().click()
+  await page.getByRole('region', { name: 'email' }).hover()
+  await button('Edit email').click()
+  await page.keyboard.type('half a val')
   const proposed = ask(asProgram, 'propose_change', change)
+  await button('Review').waitFor()
+  await page.keyboard.type('ue') // nothing has taken its place
+  expect(await page.getByLabel('email', { exact: true }).getByRole('textbox').inputValue()).toBe(
+    'half a value',
+  )
+  await page.keyboard.press('Escape')
+  await button('Review').click()
   await button(/^Preview with Safe Run/).click()
   const commit = button('Commit 2 rows')
   await commit.waitFor()

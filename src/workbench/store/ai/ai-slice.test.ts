@@ -156,7 +156,7 @@ test('proposals of outside clients wait for the chat, and those that expired are
   expect(store().aiChat.filter(({ external }) => external)).toHaveLength(4)
 })
 
-test('a proposal behind another screen says where it waits, until it is seen or over', async () => {
+test('a proposal out of sight opens nothing and says where it waits, until it is seen or over', async () => {
   const { store, hear } = await connected()
   const { useUpdateToasts } = await import('../use-update-toasts')
   const external = { kind: 'external', connectionId: 'a', client: 'Cline' } as const
@@ -173,12 +173,18 @@ test('a proposal behind another screen says where it waits, until it is seen or 
   expect(toasts()).toEqual([])
   hear(done)
 
+  store().setRightPanelMode('details') // where a value may be half typed
+  hear({ ...external, proposes: 'change' }, 'mcp-4')
+  expect(store().rightPanelMode).toBe('details')
+  expect(toasts()).toMatchObject([{ actions: [{ label: 'Review' }] }])
+  hear(done)
+
   await store().disconnect()
   hear({ ...external, proposes: 'note' }, 'mcp-3')
   expect(toasts()).toMatchObject([{ detail: expect.stringContaining('once a connection is open') }])
   await store().connectSaved('a')
   expect(store().aiRequestId).toBe('mcp-3')
-  expect(toasts()).toEqual([])
+  expect(toasts()).toMatchObject([{ actions: [{ label: 'Review' }] }])
 })
 
 test('an outside note about a closed connection comes into the open chat, and is kept where it belongs', async () => {

@@ -74,7 +74,6 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
         aiChatConnectionId: connectionId,
         aiPending: true,
         aiRequestId: requestId,
-        rightPanelMode: 'ai',
       }
     })
   }
@@ -207,6 +206,7 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
       const requestId = freshId()
       const connectionId = before.activeConfig?.id ?? null
       begin(requestId, connectionId, [{ content, ...(images.length > 0 && { images }) }, {}])
+      get().setRightPanelMode('ai')
       const asked = get().aiChat.slice(0, -1)
       const messages = capHistoryImages(messagesOf(asked, get().aiActions))
       try {

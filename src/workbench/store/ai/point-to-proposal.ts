@@ -1,5 +1,6 @@
-// Shows a toast when an outside AI client waits for the user while another screen hides the chat with its
-// proposal. The toast does not lead away from a connection form that is being filled in.
+// Shows a toast when an outside AI client waits for the user while the chat with its proposal is out of sight. The chat
+// doesn't come up by itself: the user may be typing where it would be. Nor does the toast lead away from a connection
+// form that is being filled in.
 
 import type { Session, SessionStore } from '../session'
 import { useUpdateToasts } from '../use-update-toasts'
@@ -9,11 +10,17 @@ export function pointToProposal(
   requestId: string,
   title: string,
 ): void {
-  const isOutOfSight = ({ canvasMode, aiRequestId }: Session) =>
-    canvasMode !== 'database' && aiRequestId === requestId
+  const isOutOfSight = ({ canvasMode, rightPanelMode, aiRequestId }: Session) =>
+    aiRequestId === requestId && (canvasMode !== 'database' || rightPanelMode !== 'ai')
   if (!isOutOfSight(getState())) return
   const { push, dismiss } = useUpdateToasts.getState()
-  const review = { label: 'Review', run: () => getState().setCanvasMode('database') }
+  const review = {
+    label: 'Review',
+    run() {
+      getState().setCanvasMode('database')
+      getState().setRightPanelMode('ai')
+    },
+  }
   const isFormOpen = getState().dialogOpen // leaving it would empty it
   const toast = push({ tone: 'warn', title, actions: isFormOpen ? [] : [review] })
   const stop = subscribe((session) => {

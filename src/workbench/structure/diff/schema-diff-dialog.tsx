@@ -1,7 +1,7 @@
 // Compares two schemas, live or kept from another day, and writes the script from the first to the second.
 
 import { Camera, Check, Copy, Trash2 } from 'lucide-react'
-import { useMemo, useState, type FormEvent } from 'react'
+import { useMemo, useRef, useState, type FormEvent } from 'react'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import type { SchemaSnapshotMeta } from '../../../shared/schema/schema-snapshot'
 import { SqlCodeEditor } from '../../editor/sql-code-editor'
@@ -151,13 +151,20 @@ function NewSnapshot({
   onTake: (name: string) => Promise<boolean>
 }) {
   const [name, setName] = useState('')
-  const [isBusy, setBusy] = useState(false)
+  const [waiting, setWaiting] = useState(0)
+  const newest = useRef<Promise<unknown>>(Promise.resolve())
+  const isBusy = waiting > 0
+  const canSubmit = canTake && !(isBusy && name === '') // an impatient second press
 
   async function take(event: FormEvent): Promise<void> {
     event.preventDefault()
-    setBusy(true)
-    if (await onTake(name)) setName((now) => (now === name ? '' : now)) // the next one may be typed by now
-    setBusy(false)
+    if (!canSubmit) return
+    setName('') // for the next one, which may be typed before this one is taken
+    setWaiting((count) => count + 1)
+    const taken = newest.current.then(() => onTake(name))
+    newest.current = taken
+    if (!(await taken)) setName((next) => next || name)
+    setWaiting((count) => count - 1)
   }
 
   return (
@@ -171,7 +178,7 @@ function NewSnapshot({
       />
       <Button
         className="h-6.5"
-        disabled={!canTake || isBusy}
+        disabled={!canSubmit}
         title={canTake ? undefined : 'Connect to a database first'}
       >
         {isBusy ? 'Taking snapshot…' : 'Take snapshot'}

@@ -16,67 +16,67 @@ import { useSession } from '../store/use-session'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
 import { ask as askInWorkspace, useWorkspace } from '../store/workspace/use-workspace'
 import { DialogBoundary } from '../ui/dialog-boundary'
-import { lazyNamed } from '../ui/lazy-named'
+import { lazyDialog } from '../ui/lazy-named'
 import { LazyOnOpen } from '../ui/lazy-on-open'
 
-const ShortcutCheatSheet = lazyNamed(
+const ShortcutCheatSheet = lazyDialog(
   () => import('./dialogs/shortcut-cheat-sheet'),
   'ShortcutCheatSheet',
 )
 
-const DbSearchDialog = lazyNamed(
+const DbSearchDialog = lazyDialog(
   () => import('../structure/db-search/db-search-dialog'),
   'DbSearchDialog',
 )
 
-const SchemaDiffDialog = lazyNamed(
+const SchemaDiffDialog = lazyDialog(
   () => import('../structure/diff/schema-diff-dialog'),
   'SchemaDiffDialog',
 )
 
-const CodegenDialog = lazyNamed(
+const CodegenDialog = lazyDialog(
   () => import('../structure/codegen/codegen-dialog'),
   'CodegenDialog',
 )
 
-const RolesDialog = lazyNamed(() => import('../health/roles/roles-dialog'), 'RolesDialog')
+const RolesDialog = lazyDialog(() => import('../health/roles/roles-dialog'), 'RolesDialog')
 
-const BackupDialog = lazyNamed(() => import('../health/backup/backup-dialog'), 'BackupDialog')
+const BackupDialog = lazyDialog(() => import('../health/backup/backup-dialog'), 'BackupDialog')
 
-const RestoreDialog = lazyNamed(() => import('../health/backup/restore-dialog'), 'RestoreDialog')
+const RestoreDialog = lazyDialog(() => import('../health/backup/restore-dialog'), 'RestoreDialog')
 
-const SqliteBackupDialog = lazyNamed(
+const SqliteBackupDialog = lazyDialog(
   () => import('../health/backup/sqlite-backup-dialog'),
   'SqliteBackupDialog',
 )
 
-const ExplainDialog = lazyNamed(() => import('../results/plans/explain-dialog'), 'ExplainDialog')
+const ExplainDialog = lazyDialog(() => import('../results/plans/explain-dialog'), 'ExplainDialog')
 
-const StructureDialogsHost = lazyNamed(
+const StructureDialogsHost = lazyDialog(
   () => import('../structure/structure-dialogs-host'),
   'StructureDialogsHost',
 )
 
-const MemoryDialog = lazyNamed(() => import('../ai/memory/memory-dialog'), 'MemoryDialog')
+const MemoryDialog = lazyDialog(() => import('../ai/memory/memory-dialog'), 'MemoryDialog')
 
-const SupportBundleDialog = lazyNamed(
+const SupportBundleDialog = lazyDialog(
   () => import('../settings/support/support-bundle-dialog'),
   'SupportBundleDialog',
 )
 
-const MigrationCheckDialog = lazyNamed(
+const MigrationCheckDialog = lazyDialog(
   () => import('../editor/migrations/migration-check-dialog'),
   'MigrationCheckDialog',
 )
 
-const OsDialogs = lazyNamed(() => import('../opensearch/dialogs/os-dialogs'), 'OsDialogs')
+const OsDialogs = lazyDialog(() => import('../opensearch/dialogs/os-dialogs'), 'OsDialogs')
 
-const NotebookDialog = lazyNamed(
+const NotebookDialog = lazyDialog(
   () => import('../workspace/notebook/notebook-dialog'),
   'NotebookDialog',
 )
 
-const WorkspaceDialogs = lazyNamed(
+const WorkspaceDialogs = lazyDialog(
   () => import('../workspace/questions/workspace-dialogs'),
   'WorkspaceDialogs',
 )

@@ -4,7 +4,7 @@ import { useEffect } from 'react'
 import { SqlCodeEditor } from '../editor/sql-code-editor'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
-import { lazyNamed } from '../ui/lazy-named'
+import { lazyNamed, loadDialogsAhead } from '../ui/lazy-named'
 
 const databaseScreen = () => import('./database-screen')
 export const LeftSidebar = lazyNamed(databaseScreen, 'LeftSidebar')
@@ -27,12 +27,13 @@ export const SettingsCanvas = lazyNamed(
 
 export const WorkspaceHome = lazyNamed(() => import('../workspace/workspace-home'), 'WorkspaceHome')
 
-/** Fetches the database screen after the launch, and the large editor while a server answers. */
+/** Fetches the database screen and the dialogs after the launch, and the large editor while a server answers. */
 export function usePreloadedScreens(): void {
   const hasLaunched = useWorkbench((view) => view.hasLaunched)
   const connecting = useSession((session) => session.connectionState === 'connecting')
   useEffect(() => {
     if (hasLaunched) for (const column of [LeftSidebar, EngineCanvas, RightRail]) column.preload()
+    if (hasLaunched) loadDialogsAhead()
     if (connecting) SqlCodeEditor.preload()
   }, [hasLaunched, connecting])
 }

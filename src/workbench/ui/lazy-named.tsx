@@ -38,3 +38,29 @@ export function lazyNamed<Name extends string, Props extends object>(
 
   return Object.assign(LazyScreen, { preload })
 }
+
+const dialogs: (() => void)[] = [] // which are not loaded yet
+let isInUse = false
+
+/**
+ * A dialog of which the code is loaded ahead, while the window has nothing else to do. Whoever opens it types at once,
+ * and keys that come before its first field would be lost.
+ */
+export function lazyDialog<Name extends string, Props extends object>(
+  load: () => Promise<Record<Name, ComponentType<Props>>>,
+  name: Name,
+) {
+  const Dialog = lazyNamed(load, name)
+  dialogs.push(Dialog.preload)
+  if (isInUse) loadDialogsAhead()
+  return Dialog
+}
+
+/** Call it once the window is in use. */
+export function loadDialogsAhead(): void {
+  isInUse = true
+  requestIdleCallback(() => {
+    dialogs.shift()?.()
+    if (dialogs.length > 0) loadDialogsAhead()
+  })
+}

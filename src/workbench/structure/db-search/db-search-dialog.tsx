@@ -68,7 +68,6 @@ function DatabaseSearch({ open, onOpenChange }: DbSearchDialogProps) {
 
   function start(event: FormEvent) {
     event.preventDefault()
-    if (progress) return
     setFolded(new Set())
     const limit = Number.parseInt(limitText, 10)
     const spec = { term, op, caseSensitive, classes: [...classes], limit }

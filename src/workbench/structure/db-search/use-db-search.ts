@@ -52,21 +52,25 @@ export function useDbSearch() {
   const [progress, setProgress] = useState<SearchProgress | null>(null) // only while it runs
   const [last, setLast] = useState<SearchTerm | null>(null)
   const [note, setNote] = useState('')
-  const isCancelled = useRef(false)
-  const isRunning = useRef(false)
+  const running = useRef<{ asked: string; isCancelled: boolean }>(null)
 
   async function run(spec: SearchSpec, scope: SearchScope): Promise<void> {
-    if (spec.term === '' || isRunning.current) return
-    isRunning.current = true
-    isCancelled.current = false
+    const asked = JSON.stringify([spec, scope])
+    const { current } = running
+    if (spec.term === '' || (current?.asked === asked && !current.isCancelled)) return
+    const own = { asked, isCancelled: false }
+    running.current = own
+    const isReplaced = () => running.current !== own // by a newer search
     setHits([])
     setNote('')
     setLast(spec)
     setProgress({ done: 0, total: 0, current: 'Loading columns…' })
     const { activeConfig } = useSession.getState()
-    const isOver = () => isCancelled.current || useSession.getState().activeConfig !== activeConfig
+    const isOver = () =>
+      isReplaced() || own.isCancelled || useSession.getState().activeConfig !== activeConfig
     try {
       const schema = await freshSchema({ columnsOf: scope.schema }) // a table that came since would be missed
+      if (isReplaced()) return
       const plan = planSearch(schema, spec, scope)
       const total = plan.length
       let done = 0
@@ -80,20 +84,23 @@ export function useDbSearch() {
           if (isOver()) break
           setProgress({ done, total, current: nameOf(planned) })
           const hit = await searchTable(planned, clampLimit(spec.limit))
-          if (hit) setHits((found) => [...found, hit])
+          if (hit && !isReplaced()) setHits((found) => [...found, hit])
           done++
         }
       }
+      if (isReplaced()) return
       setNote(
         isOver()
           ? `Canceled after ${done} of ${total} tables.`
           : `Searched ${total} ${plural(total, 'table')}.`,
       )
     } catch (error) {
-      setNote(errorText(error))
+      if (!isReplaced()) setNote(errorText(error))
     } finally {
-      isRunning.current = false
-      setProgress(null)
+      if (!isReplaced()) {
+        running.current = null
+        setProgress(null)
+      }
     }
   }
 
@@ -105,7 +112,7 @@ export function useDbSearch() {
     run,
     /** Stops the search once the table that is being searched is finished. */
     cancel() {
-      isCancelled.current = true
+      if (running.current) running.current.isCancelled = true
     },
   }
 }

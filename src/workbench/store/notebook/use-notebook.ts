@@ -7,6 +7,7 @@ import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { ipc } from '../../base/ipc'
 import { cancelInTurn } from '../query/cancel-in-turn'
 import { refreshChangedSchema } from '../query/run-statements'
+import { tellStillRunning } from '../query/tell-still-running'
 import { requestOf, sendForTab } from '../query/primary-requests'
 import { clearedTables, findLostReferences } from '../safe-mode/lost-references'
 import { safeRunPending } from '../safe-run/safe-run-state'
@@ -112,7 +113,8 @@ export function setPreview(id: string, preview: boolean): void {
 /** Runs a cell's statements as the user's own, confirmations included. */
 export async function runCell(id: string): Promise<void> {
   const cell = getState().cells.find((candidate) => candidate.id === id)
-  if (cell?.kind !== 'sql' || cell.content.trim() === '' || isRunning(cell)) return
+  if (cell?.kind !== 'sql' || cell.content.trim() === '') return
+  if (isRunning(cell)) return tellStillRunning('this cell')
   const session = useSession.getState
   if (safeRunPending(session().safeRun)) return refuse(id, SAFE_RUN_BLOCKED_NOTE)
   if (runsAsSafeRun(session(), cell.content)) {

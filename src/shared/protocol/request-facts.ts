@@ -62,7 +62,11 @@ export const requestFacts: { readonly [Kind in WorkerRequestKind]: RequestFacts 
     writes: { by: 'committing grid edits' },
     afterLoss: 'retry-unsent',
   },
-  safeRunStart: { ...SAFE_RUN, writes: { by: 'Safe Run of a write' } },
+  safeRunStart: {
+    ...SAFE_RUN,
+    writes: { by: 'Safe Run of a write' },
+    afterLoss: 'retry-unsent',
+  },
   safeRunFinish: SAFE_RUN,
   safeRunUndoLast: SAFE_RUN,
 

@@ -31,9 +31,9 @@ async function connected(sql = statement) {
     ;(await bridge.held('query.safeRun')).answer(answer)
     await vi.waitFor(() => expect(run()?.phase).toBe('review'))
   }
-  const loseConnection = () => {
+  const loseConnection = (connectionGen = 9) => {
     const recovered = { serverVersion: '16', engine: 'postgres', attempts: 1 } as const
-    store().handleConnectionRecovered({ ...recovered, connectionGen: 9 })
+    store().handleConnectionRecovered({ ...recovered, connectionGen })
   }
   return { store, bridge, tabId, run, tab, callsOf, review, loseConnection }
 }
@@ -172,6 +172,17 @@ test('a run that meets a lost connection says what the worker says: none was ope
     outcomeUnknown: false,
     error: 'Nothing was changed. Reconnected: try again.',
   })
+})
+
+test('a run that began only once a lost connection was back is reviewed there', async () => {
+  const { store, bridge, run, loseConnection } = await connected()
+  void store().runSafeRun({ sql: statement, gated: true })
+  const start = await bridge.held('query.safeRun')
+  loseConnection()
+  start.answer(report)
+  await vi.waitFor(() => expect(run()).toMatchObject({ phase: 'review', report }))
+  loseConnection(10)
+  expect(run()).toMatchObject({ phase: 'rolledBack', endReason: 'disconnect' })
 })
 
 test('a connection lost during the commit leaves it unknown until the answer comes', async () => {

@@ -118,6 +118,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
 
   async function start(run: SafeRunState): Promise<void> {
     const { tabId, sql, connectionGen } = run
+    const { activeConfig } = get()
     const timeoutSec = safeRunTimeoutSec(get().settings)
     set({ safeRun: { ...run, phase: 'running' } })
     const handRests = watchHand()
@@ -128,8 +129,10 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       const secrets = secretsAmong(Object.keys(queryVars), queryVars)
       const request = { sql, connectionGen, timeoutSec, explain: true, ...(secrets && { secrets }) }
       const report = await sendForTab(get, tabId, () => ipc.query.safeRun(request))
-      if (isWaiting() && get().connectionGen === connectionGen) {
-        patchRun(run, { phase: 'review', report, takesFocus: handRests() })
+      if (isWaiting() && get().activeConfig === activeConfig) {
+        // A lost session may have been opened again before the run began in it.
+        const { connectionGen } = get()
+        patchRun(run, { phase: 'review', report, connectionGen, takesFocus: handRests() })
       } else {
         rollBackUnseen(report)
         if (isWaiting()) patchRun(run, endOfLostRun(run))

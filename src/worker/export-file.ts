@@ -42,7 +42,7 @@ export type Written = Omit<ExportProgress, 'jobId'>
 
 export class ExportCancelledError extends Error {
   override readonly name = 'ExportCancelledError'
-  readonly code = 'EXPORT_CANCELLED' satisfies ErrorCode
+  readonly code = 'JOB_CANCELLED' satisfies ErrorCode
   constructor() {
     super('export cancelled')
   }

@@ -1,6 +1,7 @@
 // Which exports and imports has the user cancelled? A job counts from the moment its request arrives, so
 // that one which still waits for its turn never starts, and an id may be used again once it has ended.
 
+import { jobIdOf } from '../shared/protocol/job-id-of'
 import type { WorkerRequest } from '../shared/protocol/worker-request'
 
 export class Jobs {
@@ -40,17 +41,5 @@ export class Jobs {
 
   isOnPrimary(id: string): boolean {
     return this.#onPrimary === id
-  }
-}
-
-function jobIdOf(request: WorkerRequest): string | undefined {
-  switch (request.kind) {
-    case 'exportRows':
-    case 'exportQuery':
-      return request.jobId
-    case 'importRun':
-      return request.job.jobId
-    default:
-      return undefined
   }
 }

@@ -47,7 +47,7 @@ export function exportHandlers({ session, settings, shell }: AppContext) {
         const { rowCount, bytesWritten } = written
         return { ok: true, filePath: written.filePath, rowCount, bytesWritten }
       } catch (failure) {
-        if (hasCode(failure, 'EXPORT_CANCELLED')) return { ok: false, canceled: true }
+        if (hasCode(failure, 'JOB_CANCELLED')) return { ok: false, canceled: true }
         // An export only reads, so nobody has to look what became of the data.
         throw lossOf(failure) ? new Error(CUT_OFF, { cause: failure }) : failure
       }

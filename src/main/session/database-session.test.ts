@@ -169,6 +169,21 @@ describe('a lost connection', () => {
     await run('UPDATE t SET a = 2')
   })
 
+  test('takes an export along that is cancelled before it is opened again', async () => {
+    worker.hold('exportQuery').fail({ ...lostConnection, unsent: true })
+    const reconnecting = worker.hold('connect')
+    const file = { format: 'csv', filePath: 'all.csv', jobId: 'all' } as const
+    const request = { kind: 'exportQuery', sql: 'TABLE t', ...file } as const
+    const outcome = expect(session.callWorker(request, 'exportDone')).rejects.toMatchObject({
+      code: 'JOB_CANCELLED',
+    })
+    await expect.poll(() => worker.kinds().at(-1)).toBe('connect')
+    const cancelled = session.callWorker({ kind: 'exportCancel', jobId: 'all' }, 'cancelled')
+    reconnecting.release()
+    await Promise.all([outcome, cancelled])
+    expect(worker.kinds().filter((kind) => kind === 'exportQuery')).toHaveLength(1)
+  })
+
   test('is found by a statement that is cancelled before it was sent, which then never runs', async () => {
     const trying = worker.hold('query')
     const outcome = expect(run('UPDATE t SET a = 1')).rejects.toThrow('Cancelled')
@@ -301,6 +316,7 @@ class ScriptedWorker {
         return { kind: 'queryResult', id, result: { ...result, command: this.#connectedTo } }
       }
       case 'cancel':
+      case 'exportCancel':
         return { kind: 'cancelled', id, delivered: true }
       default:
         return { kind: 'disconnected', id }

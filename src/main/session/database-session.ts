@@ -5,11 +5,13 @@
 import { randomUUID } from 'node:crypto'
 import type { ConnectionConfig, ConnectionEngine } from '../../shared/connections/connection-config'
 import type { Pooling } from '../../shared/connections/pooling'
+import { jobIdOf } from '../../shared/protocol/job-id-of'
 import { requestFacts } from '../../shared/protocol/request-facts'
 import type { SentRequest } from '../../shared/protocol/worker-request'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
 import { openedRows } from '../../shared/results/open-rows'
 import type { SendRowsAhead } from '../../shared/results/packed-rows'
+import { errorWithCode } from '../../shared/errors/error-code'
 import { errorText } from '../../shared/errors/error-text'
 import { sameConnection } from '../../shared/recovery/same-target'
 import { isSameTunnel, type SshAddress } from '../../shared/settings/settings-secrets'
@@ -60,6 +62,7 @@ export interface SessionParts {
   readonly push: PushToPage
 }
 
+const CANCELLED_UNSENT = 'Cancelled before anything was sent. Nothing was changed.'
 const LOOK_UP = { kind: 'sidebandQuery', sql: 'SELECT 1', timeoutMs: 5_000 } as const
 
 export class DatabaseSession implements RecoverableSession {
@@ -76,6 +79,7 @@ export class DatabaseSession implements RecoverableSession {
   /** Generations of the sessions that the open one continues. The page may not have heard of it yet. */
   #continued: ReadonlySet<number> = new Set()
   #cancels = 0 // a statement from before one is not sent again after it
+  readonly #cancelledJobs = new Set<string>() // which may not have been sent yet
   #asleep: RetainedSession | undefined // lost, and not opened again yet
   /** The last session, when it ended without the user's doing and none has taken its place. */
   #lost:
@@ -149,6 +153,11 @@ export class DatabaseSession implements RecoverableSession {
       return answer as Extract<WorkerReply, { kind: Kind }>
     }
     const cancelsBefore = this.#cancels
+    const jobId = jobIdOf(request)
+    if (jobId !== undefined) this.#cancelledJobs.delete(jobId) // of an earlier job
+    if (request.kind === 'exportCancel' || request.kind === 'importCancel') {
+      this.#cancelledJobs.add(request.jobId)
+    }
     const { whileConnecting } = requestFacts[request.kind]
     if (whileConnecting === 'waits') await this.settled()
     else if (whileConnecting !== 'sent') await this.#settledOnSame()
@@ -162,7 +171,10 @@ export class DatabaseSession implements RecoverableSession {
       const isCancellable =
         usersStatements(request) || (request.kind === 'query' && policy() !== 'retry')
       if (this.#cancels !== cancelsBefore && isCancellable) {
-        throw new Error('Cancelled before anything was sent. Nothing was changed.')
+        throw new Error(CANCELLED_UNSENT)
+      }
+      if (jobId !== undefined && this.#cancelledJobs.has(jobId)) {
+        throw errorWithCode('JOB_CANCELLED', CANCELLED_UNSENT)
       }
       if (this.#isAsleep && policy() !== 'none') throw neverSent()
       const memory = this.#memory
@@ -197,6 +209,7 @@ export class DatabaseSession implements RecoverableSession {
         : prepared
     switch (request.kind) {
       case 'commitEditBatch':
+      case 'safeRunStart':
         return renewed(request)
       case 'applyDdl':
         return { ...request, request: renewed(request.request) }

@@ -691,6 +691,23 @@ test('a change that was never sent is known to be undone, and runs as soon as th
   back.stop()
 })
 
+test.each(['before', 'while'])(
+  'a Safe Run that is started %s its lost session is opened again runs there, once',
+  async (when) => {
+    await run('TRUNCATE visits')
+    const { connectionGen = 0 } = await connect()
+    await killServerSessions()
+    await expect.poll(() => session.isLost()).toBe(true)
+    if (when === 'before') session.noteEnd({ inTransaction: false })
+    else void session.wake()
+    const request = { kind: 'safeRunStart', sql: `INSERT INTO visits VALUES ('once')` } as const
+    const start = () => session.callWorker({ ...request, connectionGen }, 'safeRunReport')
+    const { runId } = (await start()).report
+    await session.callWorker({ kind: 'safeRunFinish', runId, action: 'commit' }, 'safeRunDone')
+    expect(await run('SELECT page FROM visits')).toEqual([['once']])
+  },
+)
+
 test('a broken tunnel is opened anew, and the read goes through it', async () => {
   const relay = await startRelay(servers.ssh)
   const { host, user, privateKeyFile: privateKeyPath } = servers.ssh

@@ -4,7 +4,7 @@
 const ERROR_CODES = [
   'COMPARE_ONLY_READS',
   'EDITS_UNDONE', // the staged edits of a grid: none of them is saved
-  'EXPORT_CANCELLED',
+  'JOB_CANCELLED', // an export or import
   'REQUEST_CANCELLED', // of OpenSearch
   'REQUEST_TIMED_OUT',
   'RUN_HELD_BACK', // by the page, until the user has decided about a Safe Run

@@ -30,6 +30,12 @@ export function watchHand(): () => boolean {
   return () => presses === before
 }
 
+/** Whether the user is among rows, in a dialog or in a field, and not just waiting for what a button does. */
+export function hasWorkInHand(): boolean {
+  const focused = typeof document === 'undefined' ? null : document.activeElement
+  return focused?.closest('[role="grid"], [role="dialog"], [role="menu"], input, textarea') != null
+}
+
 /**
  * Whether the page is still handling a press, a key or typed text. What changes now was changed by the user, and not by
  * an answer: those arrive in a task of their own.

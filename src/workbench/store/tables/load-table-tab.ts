@@ -6,7 +6,7 @@ import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { QueryResult } from '../../../shared/results/query-result'
 import { whenNothingIsTyped } from '../edits/open-editor'
 import { noteRead } from '../edits/reading'
-import { watchHand } from '../../base/hand-rests'
+import { hasWorkInHand, watchHand } from '../../base/hand-rests'
 import { ipc } from '../../base/ipc'
 import { binaryColumns } from './binary-columns'
 import { filterExceptions } from './filter-exceptions'
@@ -24,6 +24,7 @@ import { codeOfServerText } from '../../../shared/errors/written-by-routine'
 import { lossOf } from '../../../shared/errors/loss'
 import { lookUp } from './look-up'
 import { patchTabById } from '../tabs/patch-tab'
+import { giveUpTable } from '../query/cancel-in-turn'
 import { sendForTab } from '../query/primary-requests'
 import { CANCELLED_NOTE, IDLE_LIFECYCLE, reduceLifecycle } from '../query/query-lifecycle'
 import type { Session, SessionGet, SessionSet } from '../session'
@@ -50,8 +51,9 @@ interface HowToRead {
   /**
    * The rows that the user has asked for. Nobody asks for "the same" after a save, so each shown row stays in its place
    * and only gets its new values. "next" turns the page, unless rows have moved up into this one and were not seen.
+   * "changed": something else may have changed them. They are shown anew, unless the user is at work among them.
    */
-  readonly rows?: 'anew' | 'next' | 'same'
+  readonly rows?: 'anew' | 'next' | 'same' | 'changed'
 }
 
 /** Reads the rows before the count, which may show that the page is past the end by now. */
@@ -73,7 +75,10 @@ export async function runTableDataQuery(
 ): Promise<void> {
   const asked = findTableTab(get, tabId)
   if (!asked) return
-  if (rows !== 'same') wantedRows.set(tabId, rows)
+  if (rows === 'anew' || rows === 'next') {
+    if (wantedRows.has(tabId)) giveUpTable(get, tabId) // what was asked for before, such as the page in between
+    wantedRows.set(tabId, rows)
+  }
   const isNewest = claimTableRequest(get, 'page', tabId)
   const handRests = watchHand()
   const start = (sql: string) =>
@@ -104,6 +109,7 @@ export async function runTableDataQuery(
     if (wantedRows.has(tabId) && isInFront) await new Promise<void>(whenNothingIsTyped)
     if (!isNewest()) return
     noteRead(answer.rows, get().connectionGen)
+    if (rows === 'changed' && !(isInFront && hasWorkInHand())) wantedRows.set(tabId, 'anew')
     const tab = findTableTab(get, tabId) ?? asked
     const pkNames = tablePkNames(get().schema, tab.tableSchema, tab.tableName)
     const wanted = wantedRows.get(tabId)
@@ -155,11 +161,11 @@ export async function runTableDataQuery(
  * filter, those of the next page have moved up.
  */
 export function mayHaveMovedUp(
-  { pendingEditsBusy }: Session,
+  { committingTabs }: Session,
   { id, queryResult, queryRunState }: WorkbenchTab,
 ): boolean {
   const isReadAfterSave = queryRunState === 'running' && !wantedRows.has(id)
-  return queryResult?.movedUp === true || pendingEditsBusy || isReadAfterSave
+  return queryResult?.movedUp === true || committingTabs.includes(id) || isReadAfterSave
 }
 
 export async function runTableCountQuery(

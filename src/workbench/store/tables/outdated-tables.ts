@@ -6,6 +6,7 @@ import { statementWrites } from '../safe-mode/safe-mode-decision'
 import { holdsPrimary } from '../query/query-lifecycle'
 import type { Session, SessionGet, SessionSet, SessionStore } from '../session'
 import type { WorkbenchTab } from '../tabs/workbench-tab'
+import { wantedRows } from './table-requests'
 
 let firstChangeAt: number | undefined // in the open transaction
 
@@ -46,11 +47,14 @@ export function noteChange(
 
 /** What was read within a transaction may have gone with it. */
 export function followTransactions(store: SessionStore): void {
-  store.subscribe(({ txnState }, previous) => {
+  store.subscribe(({ txnState, isCommittingTxn, tabs }, previous) => {
     if (txnState !== 'none' || previous.txnState === 'none' || firstChangeAt === undefined) return
     const since = firstChangeAt
     firstChangeAt = undefined
     const wasReadSince = ({ runStartedAt = 0 }: WorkbenchTab) => runStartedAt >= since
+    // Whoever rolls back has asked for the rows as they were before.
+    const takenBack = isCommittingTxn ? [] : tabs.filter(wasReadSince)
+    for (const { id, kind } of takenBack) if (kind === 'table') wantedRows.set(id, 'anew')
     noteChange(store.setState, store.getState, wasReadSince)
   })
 }

@@ -90,3 +90,18 @@ test('rows that have moved up after a save come before the next page', async () 
   await shows(8, 9, 10, 11)
   expect(tab().page).toBe(1)
 })
+
+test('what changed elsewhere is shown anew, unless the user is at work among the rows', async () => {
+  const { server, shows, tab } = await openList()
+  const { useSession } = await import('../use-session')
+  const { reloadTableTab } = await import('./load-table-tab')
+  const { setState, getState } = useSession
+  const focus = (element: object | null) => vi.stubGlobal('document', { activeElement: element })
+  await server.elsewhere(`UPDATE t SET state = 'done' WHERE id = 1`)
+  focus({ closest: () => 'the grid' })
+  await reloadTableTab(setState, getState, tab().id, { rows: 'changed' })
+  await shows(1, 2, 3, 4)
+  focus(null)
+  await reloadTableTab(setState, getState, tab().id, { rows: 'changed' })
+  await shows(2, 3, 4, 5)
+})

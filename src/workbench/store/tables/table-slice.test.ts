@@ -108,10 +108,11 @@ test('only the answer to the newest page is shown', async () => {
   session.getState().setPage(1)
   const first = await bridge.held('query.run')
   session.getState().setPage(2)
+  first.fail('too late')
   const second = await bridge.held('query.run')
+  expect(tab()).toMatchObject({ queryRunState: 'running', queryError: null })
   bridge.answers['query.run'] = answer
   second.answer({ columns: [], rows: [[2]], rowCount: 1, durationMs: 1 })
-  first.fail('too late')
   await vi.waitFor(() => expect(tab().queryRunState).toBe('idle'))
   expect(tab()).toMatchObject({ page: 2, queryError: null, queryResult: { rows: [[2]] } })
 })
@@ -222,7 +223,16 @@ test('a table that one has clicked past is given up, and those in between are ne
   await expect.poll(() => callsOf('query.cancel')).toHaveLength(1)
   expect(callsOf('query.run')).toHaveLength(before + 1)
   slow.fail('canceling statement due to user request')
-  expect((await bridge.held('query.run')).args[0]).toContain('"big"')
+  const big = await bridge.held('query.run')
+  expect(big.args[0]).toContain('"big"')
+
+  // Within a transaction, a cancel would undo it.
+  session.setState({ txnState: 'active' })
+  for (const page of [1, 2, 3]) session.getState().setPage(page)
+  await new Promise((resolve) => setTimeout(resolve, 700))
+  expect(callsOf('query.cancel')).toHaveLength(1)
+  big.fail('given up')
+  expect((await bridge.held('query.run')).args[0]).toContain('OFFSET 150')
 
   const { sendForTab } = await import('../query/primary-requests')
   const { id } = activeTab(session.getState())!

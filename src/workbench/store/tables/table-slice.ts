@@ -41,7 +41,7 @@ import {
 
 export interface TableSlice {
   pendingEditsByTab: PendingEdits
-  pendingEditsBusy: boolean
+  committingTabs: readonly string[] // whose edits are being saved; all but the first wait for their turn
   pendingEditsError: PendingEditsError | null
   commitInFlightIds: readonly string[]
   editConflicts: EditConflictReview | null
@@ -166,7 +166,7 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
 
   return {
     pendingEditsByTab: new Map(),
-    pendingEditsBusy: false,
+    committingTabs: [],
     pendingEditsError: null,
     commitInFlightIds: [],
     editConflicts: null,

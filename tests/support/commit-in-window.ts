@@ -1,5 +1,5 @@
 // Commits the staged edits and waits until the window knows that they are saved, which is later than the
-// server has them. Until then the window starts no other commit.
+// server has them.
 import type { Page } from 'playwright-core'
 
 export async function commitInWindow(page: Page): Promise<void> {

@@ -26,7 +26,7 @@ import { SQL_STAYS } from './sql-stays'
  */
 export function PendingEditsGateDialog() {
   const gate = useSession((session) => session.connectionActionGate)
-  const isBusy = useSession((session) => session.pendingEditsBusy)
+  const isBusy = useSession((session) => session.committingTabs.length > 0)
   const [asked, setAsked] = useState(gate)
   if (gate && gate !== asked) setAsked(gate) // stays in view while the dialog fades
   return (
@@ -52,9 +52,9 @@ export function PendingEditsGateDialog() {
  * is stopped.
  */
 function cancel(): void {
-  const { pendingEditsBusy, cancelConnectionAction } = useSession.getState()
+  const { committingTabs, cancelConnectionAction } = useSession.getState()
   cancelConnectionAction()
-  if (pendingEditsBusy) void cancelUnseenWrite(useSession.getState)
+  if (committingTabs.length > 0) void cancelUnseenWrite(useSession.getState)
 }
 
 const ACTION: Readonly<Record<ConnectionActionGate['kind'], string>> = {

@@ -213,12 +213,12 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
 
   /** Performs the action, or asks first when staged edits, unfinished changes or typed SQL would be lost. */
   async function performOrAsk(action: ConnectionActionGate, isAsked = false): Promise<void> {
-    const { pendingEditsByTab, pendingEditsBusy, connectionState, txnState, safeRun } = get()
+    const { pendingEditsByTab, committingTabs, connectionState, txnState, safeRun } = get()
     const isOpen = txnState === 'active' || safeRunPending(safeRun) || isWriting(get())
     const reconnects = leadsBackTo(lastOpened, action, get())
     const leavesNothing = action.kind === 'disconnect' && connectionState !== 'connected'
     // Edits name their rows by key, so the next session with the same database can save them.
-    const keepsEdits = (reconnects || leavesNothing) && !pendingEditsBusy
+    const keepsEdits = (reconnects || leavesNothing) && committingTabs.length === 0
     if (pendingEditCount(pendingEditsByTab) > 0 && !keepsEdits) {
       set({ connectionActionGate: action })
     } else if (connectionState === 'connected' && isOpen) {

@@ -1,16 +1,17 @@
 // Takes back a paste or another change of many cells, which may have replaced values that the user typed.
 
-import { editsOf, withTabEdits } from '../../store/edits/edits-by-tab'
+import { editsOf, errorElsewhere, withTabEdits } from '../../store/edits/edits-by-tab'
 import type { Session } from '../../store/session'
 import { useSession } from '../../store/use-session'
 import { clearGridMessage, useGridMessage, type GridMessage } from './grid-messages'
 
 /** Whether the change that the message reports can be taken back: nothing was staged, saved or refused since. */
 export function canUndo(
-  { pendingEditsByTab, commitInFlightIds, editConflicts }: Session,
+  { pendingEditsByTab, committingTabs, editConflicts }: Session,
   message: GridMessage | null,
 ): boolean {
-  if (!message?.undo || commitInFlightIds.length > 0 || editConflicts) return false
+  if (!message?.undo) return false
+  if (committingTabs.includes(message.tabId) || editConflicts?.tabId === message.tabId) return false
   const { before, after } = message.undo
   return after.length > 0 && after !== before && editsOf(pendingEditsByTab, message.tabId) === after
 }
@@ -22,7 +23,7 @@ export function undoBulkEdit(tabId: string): boolean {
   if (!message?.undo || message.tabId !== tabId || !canUndo(session, message)) return false
   useSession.setState({
     pendingEditsByTab: withTabEdits(session.pendingEditsByTab, tabId, message.undo.before),
-    pendingEditsError: null,
+    pendingEditsError: errorElsewhere(session.pendingEditsError, tabId),
   })
   clearGridMessage()
   return true

@@ -22,7 +22,11 @@ import { PendingEditsTable } from './pending-edits-table'
 
 export function ChangesCluster() {
   const edits = useSession((session) => editsOf(session.pendingEditsByTab, session.activeTabId))
-  const isBusy = useSession((session) => session.pendingEditsBusy)
+  const isBusy = useSession((session) => session.committingTabs.length > 0)
+  const isCommitting = useSession((session) => session.committingTabs.includes(session.activeTabId))
+  const isWaiting = useSession(
+    ({ committingTabs, activeTabId }) => isCommitting && committingTabs[0] !== activeTabId,
+  )
   const error = useSession(({ pendingEditsError, activeTabId }) =>
     pendingEditsError?.tabId === activeTabId ? pendingEditsError.message : undefined,
   )
@@ -41,10 +45,12 @@ export function ChangesCluster() {
   const failure = error === undefined ? undefined : `Commit failed: ${shown(error)}`
   const label = count === 0 ? 'Commit' : `Commit ${count} ${plural(count, 'change')}`
   const keys = kbd('S')
+  const hint = isWaiting ? 'Waits until another table is saved' : `${label} (${keys})`
   return (
     <ToolbarGroup className={cn(count > 0 && 'inset-ring-accent')}>
       {isBusy ? (
         <ToolbarButton
+          key="cancel" // a button of its own, so that a late press does not mean the one that follows
           label="Cancel the commit"
           title={`Cancel the commit (${shortcut('cancelQuery')})`}
           onClick={() => void cancelUnseenWrite(useSession.getState)}
@@ -53,6 +59,8 @@ export function ChangesCluster() {
         </ToolbarButton>
       ) : (
         <ToolbarButton
+          key="discard"
+          data-runs=""
           label="Discard pending changes"
           disabled={count === 0}
           onClick={() => discardEdits()}
@@ -84,15 +92,16 @@ export function ChangesCluster() {
         </PopoverContent>
       </Popover>
       <ToolbarButton
+        data-runs=""
         label={label}
-        title={failure ?? (count > 0 ? `${label} (${keys})` : label)}
-        disabled={count === 0 || isBusy}
+        title={failure ?? (count > 0 ? hint : label)}
+        disabled={count === 0 || isCommitting}
         tone={failure ? 'danger' : count > 0 ? 'accent' : 'default'}
         onClick={() => {
           commit().catch(() => {}) // the failure is shown here, beside the edits
         }}
       >
-        {isBusy ? <Spinner /> : <Check />}
+        {isCommitting || (isBusy && count === 0) ? <Spinner /> : <Check />}
       </ToolbarButton>
       <span
         {...(failure && { role: 'alert', 'aria-label': failure, title: failure })}

@@ -23,6 +23,7 @@ export function TxnCluster() {
         </span>
         <ToolbarDivider />
         <ToolbarButton
+          key="cancel" // a button of its own, so that a late press does not mean the one that follows
           label="Cancel the commit"
           title={`Cancel the commit (${shortcut('cancelQuery')})`}
           onClick={() => void cancelUnseenWrite(useSession.getState, TRANSACTION)}
@@ -40,11 +41,17 @@ export function TxnCluster() {
       </span>
       <ToolbarDivider />
       {!hasFailed && (
-        <ToolbarButton label="Commit transaction" tone="accent" onClick={() => void commit()}>
+        <ToolbarButton
+          key="commit"
+          data-runs=""
+          label="Commit transaction"
+          tone="accent"
+          onClick={() => void commit()}
+        >
           <Check />
         </ToolbarButton>
       )}
-      <ToolbarButton label="Roll back transaction" onClick={() => void rollBack()}>
+      <ToolbarButton data-runs="" label="Roll back transaction" onClick={() => void rollBack()}>
         <Undo2 />
       </ToolbarButton>
     </ToolbarGroup>

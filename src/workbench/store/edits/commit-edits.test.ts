@@ -353,6 +353,78 @@ test('what is typed while a commit runs is kept, on top of what was saved', asyn
   expect(stored).toEqual(['2 typed meanwhile b', '3 later'])
 })
 
+test('a commit that is asked for during another one waits, and saves what was staged then', async () => {
+  const { server, store, bridge, tab, edit, edits, loaded } = await open(
+    'postgres',
+    'CREATE TABLE t (id int PRIMARY KEY, n int)',
+    'CREATE TABLE u (id int PRIMARY KEY, n int)',
+    'INSERT INTO t VALUES (1, 1), (2, 2)',
+    'INSERT INTO u VALUES (1, 1), (2, 2)',
+  )
+  const send = bridge.answers['query.commitEditBatch'] as (request: never) => unknown
+  /** Keeps commits on their way until the returned function is called. */
+  const holdCommits = () => {
+    let release = () => {}
+    const held = new Promise<void>((resolve) => (release = resolve))
+    bridge.answers['query.commitEditBatch'] = (request: never) => held.then(() => send(request))
+    return release
+  }
+  const commit = () =>
+    store()
+      .commitPendingEdits()
+      .catch(() => {})
+  const stored = (table: string) => server.elsewhere(`SELECT n FROM ${table} ORDER BY id`)
+  const t = tab().id
+
+  let release = holdCommits()
+  edit(0, 'n', '10')
+  store().insertRows([{ id: '3', n: '3' }])
+  const commits = [commit(), commit()] // an impatient second press adds no second row
+  edit(0, 'n', '11')
+  commits.push(commit())
+  store().updatePendingInsert(edits()[1]!.id, 'n', '30')
+  commits.push(commit())
+  edit(0, 'n', '12')
+  await store().openTable('public', 'u', { newTab: true })
+  await loaded()
+  edit(0, 'n', '10')
+  commits.push(commit())
+  store().deleteRow(1)
+  release()
+  await Promise.all(commits)
+  expect(bridge.calls.filter(({ name }) => name === 'query.commitEditBatch')).toHaveLength(3)
+  expect(await stored('t')).toEqual([11, 2, 30])
+  expect(await stored('u')).toEqual([10, 2])
+  expect(edits()).toMatchObject([{ kind: 'delete' }])
+  expect(store().pendingEditsByTab.get(t)).toMatchObject([{ oldValue: '11', newValue: '12' }])
+
+  // The first fails, which is told, and the other is saved all the same.
+  release = holdCommits()
+  await server.elsewhere('UPDATE t SET n = 0')
+  const failing = store().commitPendingEdits({ tabId: t })
+  const saving = commit()
+  release()
+  await Promise.all([failing, saving])
+  expect(await stored('u')).toEqual([10])
+  expect(store().editConflicts).toMatchObject({ tabId: t, items: [{ rowLabel: 'id=1' }] })
+  const { useUpdateToasts } = await import('../use-update-toasts')
+  expect(useUpdateToasts.getState().toasts).toMatchObject([{ title: 'Not saved: t' }])
+
+  // One that waits can be cancelled, and the one that runs goes on.
+  store().resolveEditConflict(store().editConflicts!.items[0]!.id, 'mine')
+  release = holdCommits()
+  const running = store().commitPendingEdits({ tabId: t })
+  edit(0, 'n', '13')
+  const cancelled = commit()
+  void store().cancelQuery()
+  expect(store().committingTabs).toEqual([t])
+  release()
+  await Promise.all([running, cancelled])
+  expect(await stored('t')).toEqual([12, 0, 0])
+  expect(await stored('u')).toEqual([10])
+  expect(edits()).toHaveLength(1)
+})
+
 test.each(engines)(
   '%s: a row is edited as it is now, after a conflict and after a save',
   async (engine) => {

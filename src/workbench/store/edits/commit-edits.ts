@@ -18,6 +18,7 @@ import type { WorkbenchTab } from '../tabs/workbench-tab'
 import { sendForTab, wasCancelled } from '../query/primary-requests'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
 import type { Session, SessionGet, SessionSet } from '../session'
+import { useUpdateToasts } from '../use-update-toasts'
 import { resultPatch } from '../query/tab-results'
 import { watchHand } from '../../base/hand-rests'
 import { ipc } from '../../base/ipc'
@@ -25,7 +26,14 @@ import { ownValue } from '../tables/own-value'
 import { findTable, tablePkNames } from '../tables/table-key'
 import { buildEditBatch, type EditBatch } from './build-edit-batch'
 import type { StatementConflict } from './edit-conflicts'
-import { editsOf, withTabEdits } from './edits-by-tab'
+import {
+  commitInTurn,
+  commitOf,
+  runningCommit,
+  settleAsked,
+  withdrawCommit,
+} from './commits-in-turn'
+import { editsOf, errorElsewhere, withTabEdits } from './edits-by-tab'
 import { overlayRows, pendingInsertsFor } from './overlay-rows'
 import { findGone } from './find-gone'
 import { findMissingMembers } from './missing-members'
@@ -38,7 +46,7 @@ import {
 } from './pending-edit'
 import { findRepeatedTimes } from './repeated-times'
 import { noteRead } from './reading'
-import { closedReview } from './resolve-edit-conflict'
+import { withoutReview } from './resolve-edit-conflict'
 import { readCurrentRow } from './read-current-row'
 import { reviewConflicts } from './review-conflicts'
 import { afterFailure, afterSave } from './settle-edits'
@@ -49,9 +57,11 @@ const UNKNOWN_OUTCOME =
   'The connection dropped while the changes were being saved, so they may or may not have been saved. ' +
   'Check the table before you commit them again.'
 
+const NOT_BEGUN =
+  'The connection changed while these changes waited for another table. Commit them again.'
+
 type Edits = readonly PendingEdit[]
 
-let isCommitting = false
 let beforeCommit = async (): Promise<unknown> => undefined
 
 /**
@@ -79,46 +89,74 @@ export async function commitPendingEdits(
   } else if (first && !findTable(get().schema, first.schema, first.table)) {
     await get().refreshSchema([first.table])
   }
-  const edits = editsOf(get().pendingEditsByTab, tabId)
-  if (edits.length === 0 || isCommitting) return
-  const refusal = refusalOf(get(), edits)
+  const staged = editsOf(get().pendingEditsByTab, tabId)
+  if (staged.length === 0) return
+  const underWay = commitOf(tabId, staged)
+  if (underWay) return underWay.ended
+  const refusal = refusalOf(get(), staged)
   if (refusal) throw tellFailure(set, tabId, refusal)
 
-  const missing = findMissingMembers(get, edits)
+  const missing = findMissingMembers(get, staged)
   if (missing) throw tellFailure(set, tabId, missing.message, missing.editIds, 'nothing-saved')
 
-  const { activeConfig, schema: schemaInfo } = get()
-  const dialect = dialectFor(activeConfig?.engine)
-  const { columns } = get().tabs.find(({ id }) => id === tabId)?.queryResult ?? {}
-  const options = { dialect, schema: schemaInfo, ...(columns && { columns }) }
-  const build: BuildBatch = (of, watched) =>
-    buildEditBatch(of, { ...options, ...(watched && { watched }) })
-  const batch = build(edits)
   const decision = evaluateGate(get, '', true)
   if (decision.kind === 'refuse') {
     tellFailure(set, tabId, decision.message)
     return
   }
   if (decision.kind === 'confirm' && !confirmed) {
-    const sql = batch.updates.map((statement) => `${statement.sql};`).join('\n')
-    const summary = summarizeEdits(edits)
+    const { updates } = batchBuilder(get(), tabId)(staged)
+    const sql = updates.map((statement) => `${statement.sql};`).join('\n')
+    const summary = summarizeEdits(staged)
     armProdGate(set, { sql, tabId, kind: 'commitEdits', reason: decision.reason, summary })
     return
   }
 
-  isCommitting = true
-  try {
-    const repeated = await findRepeatedTimes(get, edits)
-    if (repeated) throw tellFailure(set, tabId, repeated.message, repeated.editIds)
-    const conflicts = await findSavedInserts(get, edits, batch)
-    if (conflicts.length === 0) return await send(set, get, tabId, edits, build, handRests)
-    await reviewConflicts(set, get, tabId, batch, conflicts, { handRests })
-  } finally {
-    isCommitting = false
+  const { activeConfig } = get()
+  await commitInTurn({ set, get }, tabId, async (edits) => {
+    try {
+      if (get().activeConfig !== activeConfig) throw tellFailure(set, tabId, NOT_BEGUN)
+      const build = batchBuilder(get(), tabId)
+      const repeated = await findRepeatedTimes(get, edits)
+      if (repeated) throw tellFailure(set, tabId, repeated.message, repeated.editIds)
+      const batch = build(edits)
+      const conflicts = await findSavedInserts(get, edits, batch)
+      if (conflicts.length === 0) return await send(set, get, tabId, edits, build, handRests)
+      await reviewConflicts(set, get, tabId, batch, conflicts, { handRests })
+    } finally {
+      tellBehind(get(), tabId)
+    }
+  })
+}
+
+/** What was not saved is shown beside the edits. Whoever has gone on to another tab reads of it there. */
+function tellBehind({ tabs, activeTabId, setActiveTab }: Session, tabId: string): void {
+  const { push, dismiss } = useUpdateToasts.getState()
+  const id = `not-saved-${tabId}`
+  const tab = tabs.find((candidate) => candidate.id === tabId)
+  if (runningCommit()?.left.length === 0) dismiss(id)
+  else if (tab && tabId !== activeTabId) {
+    const show = () => {
+      dismiss(id)
+      setActiveTab(tabId)
+    }
+    push({
+      id,
+      tone: 'warn',
+      title: `Not saved: ${tab.title}`,
+      actions: [{ label: 'Show', run: show }],
+    })
   }
 }
 
 type BuildBatch = (edits: Edits, watched?: ReadonlySet<string>) => EditBatch
+
+function batchBuilder({ activeConfig, schema, tabs }: Session, tabId: string): BuildBatch {
+  const dialect = dialectFor(activeConfig?.engine)
+  const { columns } = tabs.find(({ id }) => id === tabId)?.queryResult ?? {}
+  const options = { dialect, schema, ...(columns && { columns }) }
+  return (edits, watched) => buildEditBatch(edits, { ...options, ...(watched && { watched }) })
+}
 
 async function send(
   set: SessionSet,
@@ -130,15 +168,20 @@ async function send(
 ): Promise<void> {
   const { activeConfig, connectionGen, txnState } = get()
   const editIds = edits.map(({ id }) => id)
-  set({ pendingEditsBusy: true, pendingEditsError: null, commitInFlightIds: editIds })
+  set(({ pendingEditsError }) => ({
+    pendingEditsError: errorElsewhere(pendingEditsError, tabId),
+    commitInFlightIds: editIds,
+  }))
   let left = edits // not saved yet
   const watched = new Set<string>()
   let batch = build(left)
-  const settle = (change: (present: Edits) => Edits) =>
+  const settle = (change: (present: Edits) => Edits) => {
     set(({ pendingEditsByTab }) => {
       const present = editsOf(pendingEditsByTab, tabId)
       return { pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, change(present)) }
     })
+    settleAsked(tabId, change)
+  }
   try {
     await beforeCommit().catch(() => {})
     for (;;) {
@@ -168,7 +211,7 @@ async function send(
       }
       if (failure) throw new SomeSavedError(failure, saved.length)
       if (conflicts.length === 0) {
-        set(closedReview)
+        set(withoutReview(tabId))
         return
       }
       // A statement may miss its row because the batch itself removed it, or because the server keeps the row
@@ -191,10 +234,11 @@ async function send(
     // A commit into the user's own transaction saves nothing before that ends, so it leaves no doubt.
     const isUnknown = txnState === 'none' && mayHaveCommitted(error)
     // Closes an earlier review, which would go on saying that nothing was saved.
-    if (get().editConflicts?.tabId === tabId) set(closedReview)
+    set(withoutReview(tabId))
     settle((present) => afterFailure(present, left, isUnknown))
+    if (isUnknown) withdrawCommit(tabId) // the user must look first
     const isBack = get().activeConfig === activeConfig && get().connectionGen !== connectionGen
-    if (isUnknown && isBack) void reloadTableTab(set, get, tabId)
+    if (isUnknown && isBack) void reloadTableTab(set, get, tabId, { rows: 'changed' })
     const failed = batch.editIds[failedStatementIndex(error) ?? -1]
     if (isUnknown) throw tellFailure(set, tabId, UNKNOWN_OUTCOME, failed, 'unknown')
     const outcome = hasCode(error, 'EDITS_UNDONE') ? 'nothing-saved' : undefined
@@ -203,7 +247,7 @@ async function send(
     if (!gone) throw tellFailure(set, tabId, message, failed, outcome, { code })
     throw tellFailure(set, tabId, gone.message, gone.editIds, outcome, gone)
   } finally {
-    set({ pendingEditsBusy: false, commitInFlightIds: [] })
+    set({ commitInFlightIds: [] })
   }
 }
 

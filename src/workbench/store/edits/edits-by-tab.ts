@@ -2,7 +2,7 @@
 // is drawn again only when its own list is another one.
 
 import type { SessionSet } from '../session'
-import type { PendingEdit, PendingEdits } from './pending-edit'
+import type { PendingEdit, PendingEdits, PendingEditsError } from './pending-edit'
 
 const none: readonly PendingEdit[] = []
 
@@ -35,6 +35,14 @@ export function withoutTabEdits(edits: PendingEdits, tabIds: Iterable<string>): 
   const kept = new Map(edits)
   for (const tabId of tabIds) kept.delete(tabId)
   return kept.size === edits.size ? edits : kept
+}
+
+/** The failure that is shown, unless it is this tab's, which counts no more. */
+export function errorElsewhere(
+  error: PendingEditsError | null,
+  tabId: string,
+): PendingEditsError | null {
+  return error?.tabId === tabId ? null : error
 }
 
 /**

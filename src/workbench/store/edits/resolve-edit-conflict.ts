@@ -2,9 +2,9 @@
 // changed or not, until the next commit.
 
 import { reloadTableTab } from '../tables/load-table-tab'
-import type { SessionGet, SessionSet } from '../session'
+import type { Session, SessionGet, SessionSet } from '../session'
 import { conflictSummary, keepMine, takeTheirs } from './edit-conflicts'
-import { editsOf, withTabEdits } from './edits-by-tab'
+import { editsOf, errorElsewhere, withTabEdits } from './edits-by-tab'
 import type { EditConflictItem } from './pending-edit'
 
 export function resolveEditConflict(
@@ -21,17 +21,17 @@ export function resolveEditConflict(
   const resolved = choice === 'mine' ? keepMine(edits, item) : takeTheirs(edits, item)
   if (choice === 'mine' && resolved === edits) return
   const left = review.items.filter((other) => other !== item)
-  set({
-    pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, resolved),
-    ...(left.length > 0 ? openReview(tabId, left, review.othersSaved) : closedReview),
-  })
+  set({ pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, resolved) })
+  set(left.length > 0 ? openReview(tabId, left, review.othersSaved) : withoutReview(tabId))
   void reloadTableTab(set, get, tabId, { rows: 'same' }) // does nothing for other tabs
 }
 
-export const closedReview = {
-  editConflicts: null,
-  editConflictsOpen: false,
-  pendingEditsError: null,
+/** Drops what is said of a tab's last commit. That of another tab stays until the user has seen to it. */
+export function withoutReview(tabId: string) {
+  return ({ editConflicts, pendingEditsError }: Session): Partial<Session> => ({
+    ...(editConflicts?.tabId === tabId && { editConflicts: null, editConflictsOpen: false }),
+    pendingEditsError: errorElsewhere(pendingEditsError, tabId),
+  })
 }
 
 export function openReview(

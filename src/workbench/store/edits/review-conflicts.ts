@@ -44,7 +44,9 @@ export async function reviewConflicts(
   }
   const items = buildConflicts({ edits: stagedEdits(), batch, conflicts, lookups })
   showCurrentRows(set, get, tabId, items)
-  if (items.length > 0) {
+  // A review that the user is in stays. The next commit of this tab finds its conflicts again.
+  const isInAnother = get().editConflictsOpen && get().editConflicts?.tabId !== tabId
+  if (items.length > 0 && !isInAnother) {
     set({ ...openReview(tabId, items, othersSaved), editConflictsOpen: handRests() })
   }
   void reloadTableTab(set, get, tabId, { rows: 'same' }) // others may have changed too

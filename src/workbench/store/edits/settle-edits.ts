@@ -16,7 +16,6 @@ import {
 } from './pending-edit'
 import { rowKeyOf } from './row-key-of'
 import { loadedRow, type StoredRows } from './stored-rows'
-import { freshId } from '../tabs/workbench-tab'
 
 /** The edits that remain after a save: those that were staged or changed after `sent` went out. */
 export function afterSave(
@@ -100,7 +99,7 @@ function changesOfNewRow(
     .map(([column, newValue]) => {
       const { value: oldValue, type: oldType, noEquality } = cellOf(column)
       return {
-        id: freshId(),
+        id: `${edit.id} ${column}`, // the same for each commit that still waits
         tabId,
         schema,
         table,

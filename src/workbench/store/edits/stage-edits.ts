@@ -9,10 +9,11 @@ import type { SessionGet, SessionSet } from '../session'
 import { freshId } from '../tabs/workbench-tab'
 import { cellToText } from '../tables/cell-to-text'
 import { dateReader, requirePk, requireTableTarget, type EditTarget } from './edit-target'
-import { editsOf, withTabEdits } from './edits-by-tab'
+import { editsOf, errorElsewhere, withTabEdits } from './edits-by-tab'
 import { isNoopEdit } from './is-noop-edit'
 import { isNewRow, type NewRow, type PendingEdit } from './pending-edit'
 import { readingOf } from './reading'
+import { withoutReview } from './resolve-edit-conflict'
 import { rowKeyOf } from './row-key-of'
 import { wholeRow } from './whole-row'
 
@@ -192,14 +193,14 @@ export function updatePendingInserts(
 /** Discards the edits with these ids, which all belong to one tab. */
 export function discardPendingEdits(set: SessionSet, editIds: readonly string[]): void {
   const ids = new Set(editIds)
-  set(({ pendingEditsByTab }) => {
+  set(({ pendingEditsByTab, pendingEditsError }) => {
     const holder = [...pendingEditsByTab].find(([, edits]) => edits.some(({ id }) => ids.has(id)))
     if (!holder) return {}
     const [tabId, edits] = holder
     const kept = edits.filter(({ id }) => !ids.has(id))
     return {
       pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, kept),
-      pendingEditsError: null,
+      pendingEditsError: errorElsewhere(pendingEditsError, tabId),
     }
   })
 }
@@ -209,10 +210,9 @@ export function revertPendingEdits(
   get: SessionGet,
   tabId = activeTab(get())?.id ?? '',
 ): void {
-  set(({ pendingEditsByTab, editConflicts }) => ({
-    pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, []),
-    pendingEditsError: null,
-    ...(editConflicts?.tabId === tabId && { editConflicts: null, editConflictsOpen: false }),
+  set((session) => ({
+    ...withoutReview(tabId)(session),
+    pendingEditsByTab: withTabEdits(session.pendingEditsByTab, tabId, []),
   }))
 }
 
@@ -308,8 +308,8 @@ function store(
   staged: Staged,
   { keepsError = false }: { keepsError?: boolean } = {},
 ): void {
-  set(({ pendingEditsByTab }) => ({
+  set(({ pendingEditsByTab, pendingEditsError }) => ({
     pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, [...staged.values()]),
-    ...(!keepsError && { pendingEditsError: null }),
+    ...(!keepsError && { pendingEditsError: errorElsewhere(pendingEditsError, tabId) }),
   }))
 }

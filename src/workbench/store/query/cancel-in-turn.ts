@@ -62,10 +62,15 @@ export function giveUpRequest(get: SessionGet, tabId: string): void {
   if (request) void cancelInTurn(get, request)
 }
 
-/** For a table that one has clicked past. Most pages arrive sooner than a cancel takes on a distant line. */
+/**
+ * For a table that one has clicked past, and rows that one wants otherwise by now. Most pages arrive sooner than a cancel
+ * takes on a distant line. Within a transaction none is cancelled: PostgreSQL would undo the user's work.
+ */
 export function giveUpTable(get: SessionGet, tabId: string): void {
   for (const read of giveUpReads(get(), tabId)) {
-    setTimeout(() => void cancelInTurn(get, read), MOST_PAGES_TAKE_MS)
+    setTimeout(() => {
+      if (get().txnState === 'none') void cancelInTurn(get, read)
+    }, MOST_PAGES_TAKE_MS)
   }
 }
 

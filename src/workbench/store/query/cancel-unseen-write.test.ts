@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../../tests/support/session-store'
+import type { PendingEdit } from '../edits/pending-edit'
 
 test('a named change is cancelled when its turn comes, and not the one before it', async () => {
   const { session, bridge } = await openSessionStore({ 'query.cancel': () => 'sent' })
@@ -37,11 +38,13 @@ test('a commit that is still being prepared is cancelled once it is sent', async
   const { sendForTab } = await import('./primary-requests')
   const { cancelUnseenWrite } = await import('./cancel-unseen-write')
   const cancels = () => bridge.calls.filter(({ name }) => name === 'query.cancel').length
+  const { commitInTurn } = await import('../edits/commits-in-turn')
   await session.getState().connectSaved('a')
-  session.setState({
-    pendingEditsBusy: true,
-    pendingEditsError: { message: '', editIds: [], tabId: '' },
-  })
+  const pendingEditsByTab = new Map([['tab', [{ id: 'e' } as PendingEdit]]])
+  session.setState({ pendingEditsByTab })
+  let endCommit = () => {}
+  const store = { set: session.setState, get: session.getState }
+  void commitInTurn(store, 'tab', () => new Promise((done) => (endCommit = done)))
 
   const cancelling = cancelUnseenWrite(session.getState)
   expect(cancels()).toBe(0)
@@ -49,6 +52,6 @@ test('a commit that is still being prepared is cancelled once it is sent', async
   void sendForTab(session.getState, 'tab', () => new Promise<void>((done) => (end = done)), 'write')
   await vi.waitFor(() => expect(cancels()).toBe(1))
   end()
-  session.setState({ pendingEditsBusy: false })
+  endCommit()
   await cancelling
 })

@@ -1,7 +1,8 @@
 // Stops a commit or a change of a structure, which may wait for as long as another session keeps its
 // lock. No tab shows it as running, so the keys and buttons of any tab reach it.
 
-import type { Session, SessionGet } from '../session'
+import { runningCommit, withdrawCommit } from '../edits/commits-in-turn'
+import type { SessionGet } from '../session'
 import { useUpdateToasts } from '../use-update-toasts'
 import { cancelInTurn } from './cancel-in-turn'
 import { unseenWrite } from './primary-requests'
@@ -14,28 +15,24 @@ export const SAVED_ANYWAY =
 
 /** A button that stands for one change names its `sender`, or it would stop the change that was sent before. */
 export async function cancelUnseenWrite(get: SessionGet, sender?: string): Promise<void> {
+  const commit = sender === undefined ? runningCommit() : undefined
+  if (commit) {
+    const { activeTabId } = get()
+    const onlyWaited = withdrawCommit(activeTabId) && commit.tabId !== activeTabId
+    if (onlyWaited) return
+    withdrawCommit(commit.tabId)
+  }
   let write = unseenWrite(get(), sender)
   // A commit is shown as running while its edits are still written into the crash journal.
-  for (; !write && sender === undefined && get().pendingEditsBusy; await pause()) {
-    write = unseenWrite(get())
-  }
+  for (; !write && commit && commit === runningCommit(); await pause()) write = unseenWrite(get())
   if (!write) return
-  const isCommit = sender === undefined && write.work === 'write' && get().pendingEditsBusy
   const refusal = await cancelInTurn(get, write)
   if (refusal) tell('The commit was not cancelled', refusal.message)
-  if (!isCommit) return // whoever sent it reports the outcome
-  while (get().pendingEditsBusy) await pause()
-  tellOutcome(get())
-}
-
-/**
- * Tells the outcome only where the user would not see it: for the edits of another tab, or after a
- * cancel that came too late.
- */
-function tellOutcome({ pendingEditsError, editConflicts, activeTabId }: Session): void {
-  if (editConflicts) return
-  if (!pendingEditsError) tell('The changes are saved', 'The cancel came too late to stop that.')
-  else if (pendingEditsError.tabId !== activeTabId) tell('Not saved', pendingEditsError.message)
+  if (write.tabId !== commit?.tabId) return // whoever sent it reports the outcome
+  await commit.ended.catch(() => {}) // which is shown beside the edits
+  if (commit.left.length === 0) {
+    tell('The changes are saved', 'The cancel came too late to stop that.')
+  }
 }
 
 function tell(title: string, detail: string): void {

@@ -42,7 +42,6 @@ export async function sendForTab<Answer>(
   const ended = new Promise<void>((resolve) => (end = resolve))
   const request = { tabId, session: get().activeConfig, work, ended }
   const ahead = inFlight.filter((other) => givenUp.has(other))
-  cancelled.delete(tabId)
   inFlight = [...inFlight, request]
   try {
     if (ahead.length > 0) {
@@ -50,6 +49,7 @@ export async function sendForTab<Answer>(
       if (givenUp.has(request)) throw new Error(CANCELLED_NOTE)
       if (opensAnother(get()) || get().activeConfig !== request.session) throw new Error(NOT_SENT)
     }
+    cancelled.delete(tabId)
     return await send()
   } finally {
     inFlight = inFlight.filter((other) => other !== request)

@@ -107,6 +107,44 @@ test('typing goes on in a new row while that row is saved', async () => {
   expect(await stored('name')).toEqual(['one', 'two', 'three', 'four'])
 })
 
+test('an editor whose row was deleted by others takes nothing that is meant for other cells', async () => {
+  const { page } = app
+  await runOnPostgres('postgres18', database, 'DELETE FROM notes WHERE id = 4')
+  await cell(4, 'name').click()
+  await whileLocked(async () => {
+    await page.keyboard.type('five')
+    await page.keyboard.press('Control+s')
+    await cell(4, 'id').click()
+    await page.keyboard.type('5')
+  })
+  await page.getByRole('button', { name: 'Review', exact: true }).waitFor() // the server has lost the row
+  await cell(3, 'name').click()
+  await page.getByText('not staged: 5').waitFor()
+  await page.keyboard.type('3')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Review', exact: true }).click()
+  await page.getByRole('button', { name: 'Drop my change' }).click()
+  await commitInWindow(page)
+  expect(await stored('name')).toEqual(['one', 'two', '3'])
+})
+
+test('a table that is closed while it saves goes once it has saved', async () => {
+  const { page } = app
+  const tab = page.getByRole('tab', { name: 'notes' })
+  await cell(3, 'name').click()
+  await whileLocked(async () => {
+    await page.keyboard.type('three')
+    await page.keyboard.press('Control+s')
+    await page.keyboard.press('Control+w')
+    await page.locator('.monaco-editor').waitFor() // the next tab is in front
+    expect(await tab.isVisible()).toBe(true)
+  })
+  await tab.waitFor({ state: 'detached' })
+  expect(await stored('name')).toEqual(['one', 'two', 'three'])
+  await page.getByRole('treeitem', { name: 'notes' }).click()
+  await cell(1, 'id').waitFor()
+})
+
 test('a click on another tab or pane stages the value in the table where it was typed', async () => {
   const { page } = app
   const tab = (name: string) => page.getByRole('tab', { name })
@@ -129,12 +167,8 @@ test('a click on another tab or pane stages the value in the table where it was 
   await nothingStaged(app.page) // the edit belongs to the other tab
   await cell(1, 'id').click()
   await commitInWindow(app.page)
-  expect(await stored(`concat_ws(' ', name, ok)`)).toEqual([
-    'by tab t',
-    'by pane f',
-    'three f',
-    'four t',
-  ])
+  const expected = ['by tab t', 'by pane f', 'three f']
+  expect(await stored(`concat_ws(' ', name, ok)`)).toEqual(expected)
 })
 
 test('closing and reloading ask for what is still being typed', async () => {

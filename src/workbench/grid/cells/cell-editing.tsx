@@ -137,8 +137,15 @@ export function CellEditing({ grid }: { grid: GridModel }) {
   function commit(value: CellText, how: EditEnd): boolean {
     // A value that was not changed is not staged, so that a new row keeps its defaults.
     const isChanged = value !== undefined && value !== edit?.initial
-    if (edit && isChanged && !writeCell(grid, edit.cell, value)) return false
+    const row = edit && rows[edit.cell.row]
+    // Open for ever, the editor would take all that is typed for other cells.
+    const isGone = !row || !isThere(row)
+    if (edit && isChanged && !isGone && !writeCell(grid, edit.cell, value)) return false
     end(how)
+    if (isChanged && isGone) {
+      const typed = value ?? 'NULL'
+      showGridError(tab.id, `this row was deleted while you were typing — not staged: ${typed}`)
+    }
     return true
   }
 

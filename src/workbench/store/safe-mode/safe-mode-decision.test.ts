@@ -47,6 +47,8 @@ test.each<[string, string[], string[]]>([
 test('what a read-only connection refuses anyway needs no question, but a routine may write', () => {
   const onReadOnly = { prodTagged: true, isReadOnly: true }
   expect(verdict('DROP TABLE t', 'confirm-dangerous', onReadOnly)).toBe('run')
+  const upsert = 'INSERT INTO t (id) VALUES (1) ON CONFLICT (id) DO UPDATE SET id = 2'
+  expect(verdict(upsert, 'confirm-dangerous', onReadOnly)).toBe('run')
   expect(verdict('CALL close_year()', 'confirm-dangerous', onReadOnly)).toBe('prod')
   expect(verdict('SELECT 1', 'confirm-all', onReadOnly)).toBe('safe-mode')
 })

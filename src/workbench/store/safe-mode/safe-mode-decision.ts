@@ -42,8 +42,9 @@ export function safeModeDecision(question: SafeModeQuestion): SafeModeDecision {
   const statements = splitSqlStatements(sql, engine)
   const writes = () => force || statements.some((statement) => statementWrites(statement, engine))
   const speaksSql = engineCaps(engine).sql // the commands of other engines are judged by their own screens
-  // What a read-only connection refuses anyway needs no question. It can't see into routines.
-  const mayDestroy = (statement: string) => !isReadOnly || hasUnknownCall(statement, engine)
+  // What a read-only connection refuses anyway needs no question. It can't see into procedures.
+  const mayDestroy = (statement: string) =>
+    !isReadOnly || skeletonsToJudge(statement, engine).some((skeleton) => CALLS.test(skeleton))
   const destroys = (statement: string) =>
     speaksSql && looksDestructiveSql(statement, engine) && mayDestroy(statement)
   // A DELETE that chooses its rows is as dangerous as an UPDATE that does.
@@ -72,6 +73,8 @@ export function safeModeDecision(question: SafeModeQuestion): SafeModeDecision {
     (level === 'confirm-dangerous' && !question.isSettled && statements.some(isDangerous))
   return asks ? { kind: 'confirm', reason: 'safe-mode', level } : { kind: 'run' }
 }
+
+const CALLS = /\b(?:call|execute)\b/ // also within a block, or behind settings for one statement
 
 export function statementWrites(sql: string, engine?: string | null): boolean {
   const changesData = !isSessionStatement(sql, engine) && looksLikeWriteSql(sql, engine)

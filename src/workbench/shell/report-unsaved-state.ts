@@ -11,6 +11,7 @@ import { unseenWork } from '../store/query/primary-requests'
 import { safeRunPending } from '../store/safe-run/safe-run-state'
 import type { Session, SessionStore } from '../store/session'
 import { structureEditCount } from '../store/structure/structure-edits'
+import { allSaves } from '../store/tabs/saves-of-tabs'
 import { sqlBesideFiles } from '../store/tabs/sql-beside-files'
 import { flushPersistedTabs, unrestorableDirtyTabs } from '../store/tabs/tab-persistence'
 import { isFormFilledIn } from '../store/use-connection-draft'
@@ -33,7 +34,9 @@ export function answerClosing(store: SessionStore): () => void {
     // Code that saves its work on `pagehide` does so now, while there is still time to hear that it failed.
     dispatchEvent(new Event('pagehide'))
     const isStuck = !handOverTyped()
-    await Promise.all([flushPersistedTabs(), flushDrafts()])
+    // A save that is just being answered needs no question. The application waits a second for this report.
+    const patience = new Promise((resolve) => setTimeout(resolve, 800))
+    await Promise.all([flushPersistedTabs(), flushDrafts(), Promise.race([allSaves(), patience])])
     const state = unsavedState(store.getState())
     await send({ ...state, ...(isStuck && { typedText: true }), isAnswer: true })
   })
@@ -62,7 +65,10 @@ function unsavedState(session: Session): AppUnsavedState {
     openTransaction: session.txnState !== 'none',
     pendingEdits: pendingEditCount(session.pendingEditsByTab),
     runningQuery:
-      session.tabs.some((tab) => tab.queryRunState === 'running') ||
+      // Nothing is lost with the rows of a table that are being read.
+      session.tabs.some(
+        ({ kind, queryRunState }) => kind === 'sql' && queryRunState === 'running',
+      ) ||
       // The application itself knows about imports.
       unseenWork(session).some((work) => work !== 'import' && work !== 'commit'),
     safeRunPending: safeRunPending(session.safeRun),

@@ -157,6 +157,22 @@ test('staged edits hold a connect until the user has decided', async () => {
   expect(bridge.calls.filter(({ name }) => name === 'vault.connectById')).toHaveLength(2)
 })
 
+test('whoever leaves while the edits are being saved is only asked if some are left', async () => {
+  const { session } = await openSessionStore()
+  const { noteSave } = await import('./tabs/saves-of-tabs') // of this store
+  await session.getState().connectSaved('a')
+  session.setState({ pendingEditsByTab: new Map([['t', [edit]]]), committingTabs: ['t'] })
+  let answer!: () => void
+  void noteSave('t', new Promise<void>((resolve) => (answer = resolve)))
+  await session.getState().connectSaved('b')
+  expect(session.getState().connectionActionGate).not.toBeNull()
+
+  session.setState({ pendingEditsByTab: new Map(), committingTabs: [] })
+  answer()
+  await expect.poll(() => session.getState().activeConfig?.id).toBe('b')
+  expect(session.getState().connectionActionGate).toBeNull()
+})
+
 test('the edits of a lost session come back with their connection, and only another one is asked about', async () => {
   const { session } = await openSessionStore()
   await session.getState().connectSaved('a')

@@ -34,6 +34,7 @@ import { safeRunPending } from './safe-run/safe-run-state'
 import { withoutPassword } from './saved-connections-slice'
 import { schemaToStartIn } from './schema-slice'
 import type { Session, SessionGet, SessionSet, SliceOf } from './session'
+import { allSaves } from './tabs/saves-of-tabs'
 import { sqlBesideFiles } from './tabs/sql-beside-files'
 import type { WorkbenchTab } from './tabs/workbench-tab'
 import { tellLostTransaction } from './tell-lost-transaction'
@@ -221,11 +222,21 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     const keepsEdits = (reconnects || leavesNothing) && committingTabs.length === 0
     if (pendingEditCount(pendingEditsByTab) > 0 && !keepsEdits) {
       set({ connectionActionGate: action })
+      if (committingTabs.length > 0) void performOnceSaved(action)
     } else if (connectionState === 'connected' && isOpen) {
       set({ connectionActionGate: { ...action, endsTransaction: true, reconnects } })
     } else if (!isAsked && leavesSqlBesideFiles(get(), action)) {
       set({ connectionActionGate: { ...action, leavesSql: true } })
     } else await perform(action)
+  }
+
+  /** The question is settled by itself when the commit under way saves all edits. */
+  async function performOnceSaved(action: ConnectionActionGate): Promise<void> {
+    await allSaves()
+    if (get().connectionActionGate !== action || pendingEditCount(get().pendingEditsByTab) > 0)
+      return
+    set({ connectionActionGate: null })
+    await performOrAsk(action)
   }
 
   /**

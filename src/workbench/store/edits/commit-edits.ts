@@ -18,7 +18,6 @@ import type { WorkbenchTab } from '../tabs/workbench-tab'
 import { sendForTab, wasCancelled } from '../query/primary-requests'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
 import type { Session, SessionGet, SessionSet } from '../session'
-import { useUpdateToasts } from '../use-update-toasts'
 import { resultPatch } from '../query/tab-results'
 import { watchHand } from '../../base/hand-rests'
 import { ipc } from '../../base/ipc'
@@ -26,13 +25,7 @@ import { ownValue } from '../tables/own-value'
 import { findTable, tablePkNames } from '../tables/table-key'
 import { buildEditBatch, type EditBatch } from './build-edit-batch'
 import type { StatementConflict } from './edit-conflicts'
-import {
-  commitInTurn,
-  commitOf,
-  runningCommit,
-  settleAsked,
-  withdrawCommit,
-} from './commits-in-turn'
+import { commitInTurn, commitOf, settleAsked, withdrawCommit } from './commits-in-turn'
 import { editsOf, errorElsewhere, withTabEdits } from './edits-by-tab'
 import { overlayRows, pendingInsertsFor } from './overlay-rows'
 import { findGone } from './find-gone'
@@ -114,39 +107,15 @@ export async function commitPendingEdits(
 
   const { activeConfig } = get()
   await commitInTurn({ set, get }, tabId, async (edits) => {
-    try {
-      if (get().activeConfig !== activeConfig) throw tellFailure(set, tabId, NOT_BEGUN)
-      const build = batchBuilder(get(), tabId)
-      const repeated = await findRepeatedTimes(get, edits)
-      if (repeated) throw tellFailure(set, tabId, repeated.message, repeated.editIds)
-      const batch = build(edits)
-      const conflicts = await findSavedInserts(get, edits, batch)
-      if (conflicts.length === 0) return await send(set, get, tabId, edits, build, handRests)
-      await reviewConflicts(set, get, tabId, batch, conflicts, { handRests })
-    } finally {
-      tellBehind(get(), tabId)
-    }
+    if (get().activeConfig !== activeConfig) throw tellFailure(set, tabId, NOT_BEGUN)
+    const build = batchBuilder(get(), tabId)
+    const repeated = await findRepeatedTimes(get, edits)
+    if (repeated) throw tellFailure(set, tabId, repeated.message, repeated.editIds)
+    const batch = build(edits)
+    const conflicts = await findSavedInserts(get, edits, batch)
+    if (conflicts.length === 0) return await send(set, get, tabId, edits, build, handRests)
+    await reviewConflicts(set, get, tabId, batch, conflicts, { handRests })
   })
-}
-
-/** What was not saved is shown beside the edits. Whoever has gone on to another tab reads of it there. */
-function tellBehind({ tabs, activeTabId, setActiveTab }: Session, tabId: string): void {
-  const { push, dismiss } = useUpdateToasts.getState()
-  const id = `not-saved-${tabId}`
-  const tab = tabs.find((candidate) => candidate.id === tabId)
-  if (runningCommit()?.left.length === 0) dismiss(id)
-  else if (tab && tabId !== activeTabId) {
-    const show = () => {
-      dismiss(id)
-      setActiveTab(tabId)
-    }
-    push({
-      id,
-      tone: 'warn',
-      title: `Not saved: ${tab.title}`,
-      actions: [{ label: 'Show', run: show }],
-    })
-  }
 }
 
 type BuildBatch = (edits: Edits, watched?: ReadonlySet<string>) => EditBatch

@@ -20,12 +20,14 @@ import {
   updatePendingInserts,
   type CellChange,
 } from '../edits/stage-edits'
+import { tellUnsaved } from '../edits/tell-unsaved'
 import { filterForValue } from './filter-draft'
 import { insertValues } from './insert-values'
 import { findTable, tableColumns } from './table-key'
 import { isPreviewTab } from '../tabs/is-preview-tab'
 import { loadTableTab, mayHaveMovedUp, reloadTableTab, runTableDataQuery } from './load-table-tab'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
+import { noteSave } from '../tabs/saves-of-tabs'
 import { giveUpTable } from '../query/cancel-in-turn'
 import { followTransactions } from './outdated-tables'
 import type { SliceOf } from '../session'
@@ -346,7 +348,14 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
     updatePendingInserts: (changes) => updatePendingInserts(set, get, changes),
     discardPendingEdit: (id) => discardPendingEdits(set, [id]),
     revertPendingEdits: ({ tabId } = {}) => revertPendingEdits(set, get, tabId),
-    commitPendingEdits: (options) => commitPendingEdits(set, get, options),
+    commitPendingEdits(options) {
+      const tabId = options?.tabId ?? get().activeTabId
+      const commit = commitPendingEdits(set, get, options)
+      return noteSave(
+        tabId,
+        commit.finally(() => tellUnsaved(set, get, tabId)),
+      )
+    },
     resolveEditConflict: (itemId, choice) => resolveEditConflict(set, get, itemId, choice),
     closeEditConflicts: () => set({ editConflictsOpen: false }),
     openEditConflicts: () => set(({ editConflicts }) => ({ editConflictsOpen: !!editConflicts })),

@@ -49,6 +49,29 @@ test('tabs with unsaved work are closed only after a question', () => {
   expect([pendingEditsByTab.size, closeTabsRequest]).toEqual([0, null])
 })
 
+test.each([
+  ['closes once all is saved', [], null],
+  ['asks when something could not be saved', [{} as PendingEdit], 1],
+])('a tab that is closed while it saves goes to the back, and %s', async (_, left, asksAbout) => {
+  const table = createTableTab(50, 'public', 'orders')
+  session.setState(({ tabs }) => ({ tabs: [...tabs, table], activeTabId: table.id }))
+  session.setState({ pendingEditsByTab: new Map([[table.id, [{} as PendingEdit]]]) })
+  const { noteSave } = await import('./saves-of-tabs') // of this store
+  let answer!: () => void
+  const save = noteSave(table.id, new Promise<void>((resolve) => (answer = resolve)))
+  session.getState().requestCloseTabs([table.id])
+  expect(session.getState().activeTabId).not.toBe(table.id)
+  expect(session.getState().tabs).toHaveLength(2)
+
+  session.setState({ pendingEditsByTab: new Map([[table.id, left]]) })
+  answer()
+  await save
+  await new Promise((resolve) => setTimeout(resolve))
+  const { tabs, closeTabsRequest } = session.getState()
+  expect(tabs).toHaveLength(asksAbout === null ? 1 : 2)
+  expect(closeTabsRequest?.editCount ?? null).toBe(asksAbout)
+})
+
 test('one diagram for one set of tables, in whatever order', () => {
   session.getState().openErDiagram({ tables: ['b', 'a'] })
   const { activeTabId } = session.getState()

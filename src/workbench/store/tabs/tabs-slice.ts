@@ -1,13 +1,15 @@
 // The tabs of the window: opening, closing, ordering and activating them.
 
 import { editsOf, withoutTabEdits } from '../edits/edits-by-tab'
+import { watchHand } from '../../base/hand-rests'
 import { ipc } from '../../base/ipc'
 import { DEFAULT_SETTINGS } from '../default-settings'
 import { isTabDirty } from './is-tab-dirty'
 import { loadTableTab } from '../tables/load-table-tab'
 import { patchTabById } from './patch-tab'
+import { saveOf } from './saves-of-tabs'
 import { giveUpRequest, giveUpTable } from '../query/cancel-in-turn'
-import type { SessionGet, SliceOf } from '../session'
+import type { Session, SessionGet, SliceOf } from '../session'
 import { structureEditCount } from '../structure/structure-edits'
 import { duplicateTitle, nextSqlTabTitle } from './tab-titles'
 import { useWorkbench } from '../use-workbench'
@@ -44,6 +46,7 @@ export interface TabsSlice {
   openPgListen(): void
   closeTab(id: string): void
   closeTabsNow(ids: readonly string[]): void
+  /** Asks first if anything would be lost. A tab that is just saving goes to the back, and closes once it has saved. */
   requestCloseTabs(ids: readonly string[]): void
   confirmCloseTabs(): void
   cancelCloseTabs(): void
@@ -104,6 +107,20 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
   // Waits until the current action is complete: opening a table loads it as well.
   const loadShownTab = (id: string) => queueMicrotask(() => loadIfUnloaded(id))
 
+  function editsIn(id: string): number {
+    const { tabs, pendingEditsByTab } = get()
+    const tab = tabs.find((candidate) => candidate.id === id)
+    return editsOf(pendingEditsByTab, id).length + structureEditCount(tab?.structureEdits)
+  }
+
+  async function closeOnceSaved(id: string): Promise<void> {
+    const handRests = watchHand()
+    await saveOf(id)
+    if (handRests())
+      get().requestCloseTabs([id]) // asks if something could not be saved
+    else if (get().activeTabId !== id && editsIn(id) === 0) get().closeTabsNow([id])
+  }
+
   store.subscribe(({ activeTabId }, previous) => {
     if (activeTabId !== previous.activeTabId) loadShownTab(activeTabId)
   })
@@ -155,7 +172,7 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
     closeTab: (id) => get().closeTabsNow([id]),
 
     closeTabsNow(ids) {
-      const { tabs, activeTabId, pendingEditsByTab } = get()
+      const { tabs, pendingEditsByTab } = get()
       const closing = tabs.filter((tab) => ids.includes(tab.id))
       if (closing.length === 0) return
       stopRuns(get, closing)
@@ -175,27 +192,29 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
         })
         return
       }
-      const active = tabs.findIndex((tab) => tab.id === activeTabId)
-      const isOpen = (tab: WorkbenchTab) => !closing.includes(tab)
-      const next = tabs.slice(active).find(isOpen) ?? tabs.slice(0, active).findLast(isOpen)
       set({
         tabs: remaining,
-        activeTabId: next?.id ?? activeTabId,
+        activeTabId: activeWithout(ids, get()),
         pendingEditsByTab: pendingEdits,
       })
     },
 
-    requestCloseTabs(ids) {
-      const { tabs, pendingEditsByTab } = get()
-      const asked = tabs.filter((tab) => ids.includes(tab.id))
-      const editsIn = ({ id, structureEdits }: WorkbenchTab) =>
-        editsOf(pendingEditsByTab, id).length + structureEditCount(structureEdits)
-      const atRisk = asked.filter((tab) => isTabDirty(tab) || editsIn(tab) > 0)
+    requestCloseTabs(asked) {
+      const saving = asked.filter((id) => saveOf(id) && editsIn(id) > 0)
+      if (saving.length > 0) {
+        const active = activeWithout(asked, get())
+        if (active !== get().activeTabId) get().setActiveTab(active)
+        for (const id of saving) void closeOnceSaved(id)
+      }
+      const ids = asked.filter((id) => !saving.includes(id))
+      const atRisk = get().tabs.filter(
+        (tab) => ids.includes(tab.id) && (isTabDirty(tab) || editsIn(tab.id) > 0),
+      )
       if (atRisk.length === 0) {
         get().closeTabsNow(ids)
         return
       }
-      const editCount = atRisk.reduce((sum, tab) => sum + editsIn(tab), 0)
+      const editCount = atRisk.reduce((sum, { id }) => sum + editsIn(id), 0)
       const dirtyTitles = atRisk.map(({ title }) => title)
       set({ closeTabsRequest: { ids, dirtyTitles, ...(editCount > 0 && { editCount }) } })
     },
@@ -255,6 +274,14 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
 
     setTabViewMode: (viewMode) => patchTabById(set, get().activeTabId, { viewMode }),
   }
+}
+
+/** Returns the tab that is in front when these are closed. */
+function activeWithout(ids: readonly string[], { tabs, activeTabId }: Session): string {
+  const active = tabs.findIndex((tab) => tab.id === activeTabId)
+  const isOpen = (tab: WorkbenchTab) => !ids.includes(tab.id)
+  const next = tabs.slice(active).find(isOpen) ?? tabs.slice(0, active).findLast(isOpen)
+  return next?.id ?? activeTabId
 }
 
 function copyOf(source: WorkbenchTab, tabs: readonly WorkbenchTab[]): WorkbenchTab | undefined {

@@ -6,6 +6,7 @@ import { Button } from '../../ui/button'
 import { FieldError } from '../../ui/field-error'
 import { SqlText } from '../inputs/sql-text'
 import { cancelUnseenWrite } from '../../store/query/cancel-unseen-write'
+import { noteSave } from '../../store/tabs/saves-of-tabs'
 import { useSession } from '../../store/use-session'
 import { applyEdits, checkOutcome } from './apply-edits'
 import type { EditPlan } from './plan-of-edits'
@@ -68,7 +69,11 @@ export function StagedPanel({
           {isRunning ? 'Cancel' : 'Discard'}
         </Button>
         {apply?.state === 'undecided' ? (
-          <Button type="button" variant="primary" onClick={() => void checkOutcome(table)}>
+          <Button
+            type="button"
+            variant="primary"
+            onClick={() => void noteSave(table.id, checkOutcome(table))}
+          >
             Check again
           </Button>
         ) : (
@@ -77,7 +82,9 @@ export function StagedPanel({
             variant="primary"
             disabled={isRunning || isBlocked || plan.state !== 'ready'}
             title={isBlocked ? 'Accept the risks of the migration check first' : undefined}
-            onClick={() => plan.state === 'ready' && void applyEdits(table, plan.plan)}
+            onClick={() =>
+              plan.state === 'ready' && void noteSave(table.id, applyEdits(table, plan.plan))
+            }
           >
             {isRunning ? 'Applying…' : 'Apply'}
           </Button>

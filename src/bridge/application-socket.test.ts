@@ -1,6 +1,7 @@
 import { WebSocket as NodeSocket } from 'ws'
 import { afterEach, expect, test } from 'vitest'
 import { startStandInApplication, type FrameReader } from '../../tests/support/stand-in-application'
+import { sendListsAhead } from '../shared/bridge/lists-ahead'
 import { ApplicationSocket } from './application-socket'
 
 let application: Awaited<ReturnType<typeof startStandInApplication>>
@@ -47,6 +48,24 @@ test('each answer and each failure reaches its own call, in whatever order they 
     { status: 'rejected', reason: { message: 'no such table' } },
     { status: 'fulfilled', value: 'third' },
   ])
+})
+
+test('the long lists of an answer, which are sent ahead, are in their places', async () => {
+  const schema = {
+    name: 'shop',
+    tables: Array.from({ length: 12_345 }, (_, id) => ({ id })),
+    columns: Array.from({ length: 6_000 }, (_, id) => id),
+    types: ['mood'],
+  }
+  const socket = await connect((frame, answer) => {
+    if (frame.kind !== 'request') return
+    const { id } = frame
+    const value = sendListsAhead(schema, (field, items) =>
+      answer({ kind: 'itemsAhead', id, field, items }),
+    )
+    answer({ kind: 'answer', id, value })
+  })
+  expect(await socket.call('schema', [])).toEqual(schema)
 })
 
 test('a lost socket ends what waits and what is asked later', async () => {

@@ -11,6 +11,7 @@ const LOST = 'This window lost its connection to the application. Restart Ketrel
 
 interface Waiting {
   readonly rowsAhead: Row[][]
+  readonly listsAhead: Record<string, unknown[]>
   resolve(value: unknown): void
   reject(reason: Error): void
 }
@@ -40,7 +41,7 @@ export class ApplicationSocket {
     return new Promise((resolve, reject) => {
       const id = ++this.#lastId
       if (!this.#send(encodeFrame({ kind: 'request', id, channel, args }))) throw new Error(LOST)
-      this.#waiting.set(id, { resolve, reject, rowsAhead: [] })
+      this.#waiting.set(id, { resolve, reject, rowsAhead: [], listsAhead: {} })
     })
   }
 
@@ -65,9 +66,14 @@ export class ApplicationSocket {
     if (frame.kind === 'push') return this.#onPush(frame.channel, frame.payload)
     const waiting = this.#waiting.get(frame.id)
     if (!waiting) return
-    const { rowsAhead, resolve, reject } = waiting
+    const { rowsAhead, listsAhead, resolve, reject } = waiting
     if (frame.kind === 'rowsAhead') {
       rowsAhead[frame.part] = unpackRows(frame.bytes)
+      return
+    }
+    if (frame.kind === 'itemsAhead') {
+      const list = (listsAhead[frame.field] ??= [])
+      for (const item of frame.items) list.push(item)
       return
     }
     this.#waiting.delete(frame.id)
@@ -80,7 +86,8 @@ export class ApplicationSocket {
       if (onlyReads) Object.assign(failure, { onlyReads })
       return reject(withNotices(failure, notices))
     }
-    resolve(rowsAhead.length > 0 ? withRowsAhead(frame.value, rowsAhead) : frame.value)
+    const value = rowsAhead.length > 0 ? withRowsAhead(frame.value, rowsAhead) : frame.value
+    resolve(Object.keys(listsAhead).length > 0 ? Object.assign(value as object, listsAhead) : value)
   }
 
   #rejectWaiting(): void {

@@ -8,6 +8,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { WebSocketServer, type WebSocket } from 'ws'
+import { sendListsAhead } from '../../shared/bridge/lists-ahead'
 import { decodeFrame, encodeFrame, type AppFrame, type PageFrame } from '../../shared/bridge/wire'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { errorText } from '../../shared/errors/error-text'
@@ -155,7 +156,10 @@ export class PageSocket {
     const sendAhead: SendRowsAhead = (part, bytes) => send({ kind: 'rowsAhead', id, part, bytes })
     try {
       const value = await this.service.request(channel, args, sendAhead)
-      send({ kind: 'answer', id, value: sendRowsAhead(value, sendAhead) })
+      const short = sendListsAhead(sendRowsAhead(value, sendAhead), (field, items) =>
+        send({ kind: 'itemsAhead', id, field, items }),
+      )
+      send({ kind: 'answer', id, value: short })
     } catch (error) {
       const { code, editIndex, byRoutine, onlyReads } = errorInfoOf(error) ?? {}
       const loss = lossOf(error)

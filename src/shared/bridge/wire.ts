@@ -11,6 +11,7 @@ export type PageFrame =
 
 export type AppFrame =
   | { kind: 'rowsAhead'; id: number; part: number; bytes: Uint8Array } // some rows of the answer, sent before it
+  | { kind: 'itemsAhead'; id: number; field: string; items: unknown[] } // the next of a list of the answer
   | { kind: 'answer'; id: number; value: unknown }
   | {
       kind: 'failure'
@@ -52,6 +53,8 @@ function isFrame(value: unknown): value is Frame {
       return isId(frame.id)
     case 'rowsAhead':
       return isId(frame.id) && isId(frame.part) && frame.bytes instanceof Uint8Array
+    case 'itemsAhead':
+      return isId(frame.id) && typeof frame.field === 'string' && Array.isArray(frame.items)
     case 'failure':
       return (
         isId(frame.id) &&

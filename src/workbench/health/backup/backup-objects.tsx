@@ -8,11 +8,12 @@ import { useSession } from '../../store/use-session'
 import { CheckLine } from '../../ui/check-line'
 import { Input } from '../../ui/input'
 import { Segmented } from '../../ui/segmented'
+import { isSystemSchema } from '../../../shared/schema/is-system-schema'
 import { relationKey } from '../../../shared/schema/relation-key'
 import { offeredTables, tablesToDump } from './backup-tables'
 import { ControlsRow } from './controls-row'
 
-const SHOWN_TABLES = 500
+const MOST_SHOWN = 500
 
 type Scope = 'all' | 'schemas' | 'tables'
 
@@ -71,50 +72,54 @@ export function BackupObjects({
   )
 }
 
-const list = 'flex max-h-40 flex-col gap-1 overflow-y-auto rounded-sm bg-control px-2.5 py-2'
-
 function SchemaList({ schemas, toggleSchema }: BackupObjectsChoice) {
   const all = useSession((session) => session.schema?.schemas) ?? []
-  const offered = all.filter(({ name }) => !/^pg_|^information_schema$/.test(name))
-  return (
-    <div className={list}>
-      {offered.map(({ name }) => (
-        <CheckLine
-          key={name}
-          label={name}
-          checked={schemas.has(name)}
-          onChange={() => toggleSchema(name)}
-        />
-      ))}
-    </div>
-  )
+  const offered = all.filter(({ name }) => !isSystemSchema(name))
+  const items = offered.map(({ name }) => ({ key: name, label: name }))
+  return <FilteredList what="schemas" items={items} chosen={schemas} onToggle={toggleSchema} />
 }
 
 function TableList({ tables, toggleTable }: BackupObjectsChoice) {
   const all = useSession((session) => session.schema?.tables) ?? []
+  const items = offeredTables(all).map((table) => ({
+    key: relationKey(table),
+    label: `${table.schema}.${table.name}`,
+  }))
+  return <FilteredList what="tables" items={items} chosen={tables} onToggle={toggleTable} />
+}
+
+function FilteredList({
+  what,
+  items,
+  chosen,
+  onToggle,
+}: {
+  what: string
+  items: readonly { readonly key: string; readonly label: string }[]
+  chosen: ReadonlySet<string>
+  onToggle: (key: string) => void
+}) {
   const [filter, setFilter] = useState('')
   const wanted = filter.toLowerCase()
-  const matching = offeredTables(all)
-    .map((table) => ({ key: relationKey(table), label: `${table.schema}.${table.name}` }))
-    .filter(({ label }) => label.toLowerCase().includes(wanted))
+  const matching = items.filter(({ label }) => label.toLowerCase().includes(wanted))
   return (
     <>
       <Input
-        aria-label="Filter tables"
-        placeholder="Filter tables"
+        aria-label={`Filter ${what}`}
+        placeholder={`Filter ${what}`}
         value={filter}
         onChange={({ target }) => setFilter(target.value)}
       />
-      <div className={list}>
-        {matching.slice(0, SHOWN_TABLES).map(({ key, label }) => (
+      <div className="flex max-h-40 flex-col gap-1 overflow-y-auto rounded-sm bg-control px-2.5 py-2">
+        {matching.slice(0, MOST_SHOWN).map(({ key, label }) => (
           <CheckLine
             key={key}
             label={label}
-            checked={tables.has(key)}
-            onChange={() => toggleTable(key)}
+            checked={chosen.has(key)}
+            onChange={() => onToggle(key)}
           />
         ))}
-        {matching.length === 0 && <span className="text-12 text-fg-2">No tables match.</span>}
+        {matching.length === 0 && <span className="text-12 text-fg-2">No {what} match.</span>}
       </div>
     </>
   )

@@ -1,17 +1,15 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
 import { useShownError } from '../../store/presentation/use-shown-error'
-import { useSession } from '../../store/use-session'
+import { SchemaFilter } from '../../structure/inputs/schema-field'
 import { Checkbox } from '../../ui/checkbox'
 import { cn } from '../../ui/cn'
 import { Input } from '../../ui/input'
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select'
 import { useRowWindow } from '../../ui/use-row-window'
 import { MOST_RELATIONS, readPrivileges } from './read-roles'
 import { applicablePrivileges, privKey, TABLE_PRIVILEGES } from './role-statements'
 import type { RolesEditor } from './use-roles-editor'
 
-const ALL_SCHEMAS = '__all__'
 const LOAD_AFTER_MS = 200
 const ROW_PX = 28
 const KIND_WORDS: Readonly<Record<string, string>> = { r: '', p: '', v: ' (view)', m: ' (matview)' }
@@ -21,7 +19,6 @@ export function PrivilegesSection({ editor }: { editor: RolesEditor }) {
   const { role, work, changeView } = editor
   const shownError = useShownError()
   const { schema, tableFilter } = editor.view
-  const schemas = useSession((session) => session.schema?.schemas) ?? []
   const wanted = useMemo(() => ({ role, schema, tableFilter }), [role, schema, tableFilter])
   const [answer, setAnswer] = useState<{ to: typeof wanted; error?: string }>()
   const setRelations = useEffectEvent(editor.setRelations)
@@ -51,24 +48,11 @@ export function PrivilegesSection({ editor }: { editor: RolesEditor }) {
   return (
     <div className="flex h-full flex-col gap-2.5">
       <div className="flex gap-2">
-        <Select
-          value={schema ?? ALL_SCHEMAS}
-          onValueChange={(chosen) => changeView({ schema: chosen === ALL_SCHEMAS ? null : chosen })}
-        >
-          <SelectTrigger aria-label="Schema" className="w-44">
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent>
-            <SelectItem value={ALL_SCHEMAS}>All schemas</SelectItem>
-            {schemas
-              .filter(({ name }) => !name.startsWith('pg_') && name !== 'information_schema')
-              .map(({ name }) => (
-                <SelectItem key={name} value={name}>
-                  {name}
-                </SelectItem>
-              ))}
-          </SelectContent>
-        </Select>
+        <SchemaFilter
+          value={schema}
+          onChange={(schema) => changeView({ schema })}
+          className="w-44 shrink-0"
+        />
         <Input
           aria-label="Table name contains"
           placeholder="Table name contains"

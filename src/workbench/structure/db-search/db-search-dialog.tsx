@@ -19,6 +19,7 @@ import { EmptyState } from '../../ui/empty-state'
 import { Input } from '../../ui/input'
 import { ChoiceLabel } from '../../ui/label'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select'
+import { SchemaFilter } from '../inputs/schema-field'
 import { rowFilters } from './found-cells'
 import { SearchHitSection } from './search-hit-section'
 import {
@@ -31,14 +32,11 @@ import {
   type SearchOp,
 } from './search-sql'
 import {
-  isSystemSchema,
   STATEMENT_TIMEOUT_MS,
   useDbSearch,
   type SearchHit,
   type SearchProgress,
 } from './use-db-search'
-
-const ALL = '__all__'
 
 interface DbSearchDialogProps {
   open: boolean
@@ -58,20 +56,18 @@ function DatabaseSearch({ open, onOpenChange }: DbSearchDialogProps) {
   const [caseSensitive, setCaseSensitive] = useState(false)
   const [classes, setClasses] = useState<ReadonlySet<SearchClass>>(new Set(DEFAULT_SEARCH_CLASSES))
   const [limitText, setLimitText] = useState(String(DEFAULT_SEARCH_LIMIT))
-  const [schemaChoice, setSchemaChoice] = useState(ALL)
+  const [schemaChoice, setSchemaChoice] = useState<string | null>(null)
   const [tableFilter, setTableFilter] = useState('')
   const [folded, setFolded] = useState<ReadonlySet<string>>(new Set())
   const search = useDbSearch()
   const { hits, progress, last, note } = search
-  const schemas = useSession((session) => session.schema?.schemas)
-  const offered = (schemas ?? []).filter(({ name }) => !isSystemSchema(name))
 
   function start(event: FormEvent) {
     event.preventDefault()
     setFolded(new Set())
     const limit = Number.parseInt(limitText, 10)
     const spec = { term, op, caseSensitive, classes: [...classes], limit }
-    void search.run(spec, { schema: schemaChoice === ALL ? null : schemaChoice, tableFilter })
+    void search.run(spec, { schema: schemaChoice, tableFilter })
   }
 
   const toggleSection = useCallback((key: string) => setFolded((keys) => toggled(keys, key)), [])
@@ -146,19 +142,11 @@ function DatabaseSearch({ open, onOpenChange }: DbSearchDialogProps) {
             )}
           </div>
           <div className="flex flex-wrap items-center gap-2">
-            <Select value={schemaChoice} onValueChange={setSchemaChoice}>
-              <SelectTrigger aria-label="Schema" className="w-36 shrink-0">
-                <SelectValue />
-              </SelectTrigger>
-              <SelectContent>
-                <SelectItem value={ALL}>All schemas</SelectItem>
-                {offered.map(({ name }) => (
-                  <SelectItem key={name} value={name}>
-                    {name}
-                  </SelectItem>
-                ))}
-              </SelectContent>
-            </Select>
+            <SchemaFilter
+              value={schemaChoice}
+              onChange={setSchemaChoice}
+              className="w-36 shrink-0"
+            />
             <Input
               aria-label="Table name contains"
               placeholder="Table name contains"

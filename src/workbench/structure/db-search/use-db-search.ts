@@ -3,6 +3,7 @@
 
 import { useRef, useState } from 'react'
 import { plural } from '../../../shared/plural'
+import { isSystemSchema } from '../../../shared/schema/is-system-schema'
 import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
 import type { ColumnMeta } from '../../../shared/results/query-result'
 import { ipc } from '../../base/ipc'
@@ -184,10 +185,6 @@ async function withHits(group: readonly PlannedTable[]): Promise<readonly Planne
   } catch {
     return group
   }
-}
-
-export function isSystemSchema(name: string): boolean {
-  return name.startsWith('pg_') || name === 'information_schema'
 }
 
 async function searchTable(

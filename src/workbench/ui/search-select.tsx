@@ -1,0 +1,90 @@
+import { ChevronDown } from 'lucide-react'
+import { useState } from 'react'
+import { cn } from './cn'
+import { fieldLook } from './field-look'
+import { Popover, PopoverContent, PopoverTrigger } from './popover'
+import { SearchList } from './search-list'
+
+export interface SearchSelectProps<Item> {
+  id?: string | undefined
+  label: string // of the field
+  disabled?: boolean | undefined
+  className?: string
+  items: readonly Item[]
+  textOf: (item: Item) => string
+  chosen: Item | undefined
+  placeholder?: string
+  searchLabel: string
+  isCode?: boolean // shows the texts as they stand in SQL
+  empty: string
+  onChoose: (item: Item) => void
+}
+
+/** A field like `Select` whose choices are found by a few letters, since there may be thousands. */
+export function SearchSelect<Item>({
+  id,
+  label,
+  disabled,
+  className,
+  items,
+  textOf,
+  chosen,
+  placeholder,
+  searchLabel,
+  isCode = false,
+  empty,
+  onChoose,
+}: SearchSelectProps<Item>) {
+  const [open, setOpen] = useState(false)
+  const look = cn('truncate', isCode && 'font-mono')
+  return (
+    <Popover open={open} onOpenChange={setOpen}>
+      <PopoverTrigger
+        id={id}
+        type="button"
+        role="combobox"
+        aria-label={label}
+        disabled={disabled}
+        className={cn(
+          fieldLook,
+          'flex h-6.5 w-full min-w-0 items-center gap-1.5 px-2 text-left',
+          className,
+        )}
+        onKeyDown={(event) => {
+          if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
+          event.preventDefault()
+          setOpen(true)
+        }}
+      >
+        {chosen === undefined ? (
+          <span className="min-w-0 flex-1 truncate text-fg-3">{placeholder}</span>
+        ) : (
+          <span className={cn('min-w-0 flex-1', look)}>{textOf(chosen)}</span>
+        )}
+        <ChevronDown className="size-3 text-fg-2" />
+      </PopoverTrigger>
+      <PopoverContent
+        aria-label={searchLabel}
+        sideOffset={4}
+        className="w-[max(200px,var(--radix-popover-trigger-width))] p-0"
+      >
+        <SearchList
+          label={searchLabel}
+          placeholder={`${searchLabel}…`}
+          items={items}
+          textOf={textOf}
+          isChosen={(item) => chosen !== undefined && textOf(item) === textOf(chosen)}
+          startsAtChosen
+          empty={empty}
+          maxHeight={240}
+          onChoose={(item) => {
+            onChoose(item)
+            setOpen(false)
+          }}
+        >
+          {(item) => <span className={look}>{textOf(item)}</span>}
+        </SearchList>
+      </PopoverContent>
+    </Popover>
+  )
+}

@@ -297,3 +297,25 @@ test('of thousands of tables, the one that is meant is not cut off', () => {
     ['log', 'logins', 'old_log_0'].map((label) => ({ label })),
   )
 })
+
+test('of thousands of schemas with the same tables, the listed one and the one that is typed are found', () => {
+  const names = Array.from({ length: 3_000 }, (_, n) => `tenant_${n}`)
+  const table = { kind: 'table', rowCountEstimate: 0 }
+  const tables = names.flatMap((schema) => [
+    { ...table, schema, name: 'invoices' },
+    { ...table, schema, name: 'orders' },
+  ])
+  const tenants = SchemaInfo.parse({
+    schemas: names.map((name) => ({ name })),
+    tables,
+    columns: [],
+  })
+  const inserts = (typed: string) => {
+    const session = { schema: tenants, currentSchema: 'public', listedSchema: 'tenant_7' }
+    const { suggestions } = complete(`select * from ${typed}|`, session)
+    return bestMatches(suggestions, typed).map(({ insert }) => insert)
+  }
+  expect(inserts('inv')[0]).toBe('tenant_7.invoices')
+  expect(inserts('inv')).toContain('tenant_8.invoices')
+  expect(inserts('tenant_2999')).toContain('tenant_2999.orders')
+})

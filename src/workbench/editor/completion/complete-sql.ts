@@ -72,7 +72,8 @@ export function completeSql(request: CompletionRequest): Completions {
   const range = { start: statement.start + caret.start, end: statement.start + caret.end }
   const index = schema && schemaIndex(schema)
   const reach = tablesInReachOf(request, place, index)
-  const suggestions = suggest(request, place, writer, index, reach, caret.text)
+  const typed = caret.text.slice(0, at - caret.start - (caret.kind === 'name' ? 1 : 0))
+  const suggestions = suggest(request, place, writer, index, reach, typed)
   const mayBeAnyName = place.mayBeNewName || (place.expects === 'expression' && !reach.isKnown())
   return { ...range, suggestions, schemasToLoad: [...reach.schemasToLoad], mayBeAnyName }
 }
@@ -91,7 +92,7 @@ function suggest(
   writer: SuggestionWriter,
   index: SchemaIndex | null,
   reach: ReturnType<typeof tablesInReachOf>,
-  typed: string,
+  typed: string, // before the caret
 ): Suggestion[] {
   const { engine, schema, snippets } = request
   const words = sqlWords(engine)
@@ -134,7 +135,7 @@ function suggest(
       const common = [...place.commonTables.keys()].map((name) => writer.commonTable(name))
       const schemas = schema?.schemas.map(({ name }) => writer.schema(name)) ?? []
       const modifiers = words.keywords.filter((word) => TABLE_MODIFIERS.includes(word))
-      const tables = place.mayBeNewName ? [] : writer.allTables(schema)
+      const tables = place.mayBeNewName ? [] : writer.tables(schema, typed)
       return done(joins, common, tables, schemas, modifiers.map(writer.keyword))
     }
     case 'column-list':

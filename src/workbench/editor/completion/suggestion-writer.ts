@@ -4,7 +4,9 @@
 import type { SqlEngine } from '../../../shared/engines/engine-caps'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
+import { groupBy } from '../../base/group-by'
 import { escapeTabStops, type Snippet } from '../snippets/snippet'
+import { likeliestTables } from './likeliest-tables'
 import { keywordSet, needsQuotes } from './plain-names'
 import type { SqlToken } from './read-tokens'
 import type { Join, ReachedColumn } from './tables-in-reach'
@@ -23,12 +25,6 @@ export type SuggestionKind =
   'column' | 'table' | 'view' | 'schema' | 'function' | 'keyword' | 'type' | 'snippet' | 'variable'
 
 export type SuggestionWriter = ReturnType<typeof createSuggestionWriter>
-
-// The suggestions for all tables, kept because there may be thousands and each key asks for them.
-const writtenTables = new WeakMap<
-  SchemaInfo['tables'],
-  { style: string; all: readonly Suggestion[] }
->()
 
 export function createSuggestionWriter(
   {
@@ -75,22 +71,21 @@ export function createSuggestionWriter(
 
   return {
     table,
-    /** Returns all tables: first those of the listed schema, then those that need no schema before their name. */
-    allTables(schema: SchemaInfo | null): readonly Suggestion[] {
-      if (!schema) return []
-      const style = [engine, currentSchema, listedSchema, isQuoted].join()
-      const known = writtenTables.get(schema.tables)
-      if (known?.style === style) return known.all
-      const tables = schema.tables.filter(({ partitionOf }) => !partitionOf)
-      const distance = ({ schema }: SchemaTable) =>
-        schema === listedSchema ? 0 : isElsewhere(schema) ? 2 : 1
-      const all = [0, 1, 2].flatMap((wanted) =>
-        tables
-          .filter((candidate) => distance(candidate) === wanted)
-          .map((candidate) => table(candidate)),
+    /**
+     * Returns the tables that the typed letters may mean: first those of the listed schema, then those that need no
+     * schema before their name.
+     */
+    tables(schema: SchemaInfo | null, typed: string): readonly Suggestion[] {
+      const tables = groupBy(
+        (schema?.tables ?? []).filter(({ partitionOf }) => !partitionOf),
+        ({ schema }) =>
+          schema === listedSchema ? 'listed' : isElsewhere(schema) ? 'elsewhere' : 'near',
       )
-      writtenTables.set(schema.tables, { style, all })
-      return all
+      return [
+        ...(tables.get('listed') ?? []),
+        ...(tables.get('near') ?? []),
+        ...likeliestTables(tables.get('elsewhere') ?? [], typed),
+      ].map((found) => table(found))
     },
 
     column: (column: ReachedColumn, owner?: string): Suggestion => ({

@@ -98,6 +98,7 @@ function usePaletteEntries(): readonly PaletteEntry[] {
       session.connectionState,
       session.activeConfig,
       session.schema,
+      session.currentSchema,
       session.savedConnections,
       session.settings.savedQueries,
       session.tabs,

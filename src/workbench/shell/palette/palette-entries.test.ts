@@ -27,10 +27,10 @@ const schema = SchemaInfo.parse({
   ],
 })
 
-test('tables by the names that tell them apart, with their size', async () => {
+test('tables by the names that tell them apart, with their size, and those of the chosen schema first', async () => {
   const { session, labels, find } = await openPalette('postgres')
   session.setState({ schema })
-  expect(labels('Tables')).toEqual(['users', 'sales.users', 'events'])
+  expect(labels('Tables')).toEqual(['users', 'events', 'sales.users'])
   const sizeOf = (name: string) => find(`table:${name}`)?.meta
   expect([sizeOf('public.users'), sizeOf('sales.users')]).toEqual(['2k rows', undefined])
   expect(sizeOf('public.events')).toBe('2.5m rows')

@@ -90,13 +90,24 @@ function tabEntries({ tabs, setActiveTab }: Session, speaksSql: boolean): Palett
 // Kept from one opening to the next, since there may be thousands of tables.
 const entriesOfTables = new WeakMap<SchemaInfo['tables'], readonly PaletteEntry[]>()
 
-function tableEntries({ schema, activeConfig, openTable }: Session): readonly PaletteEntry[] {
+/** The tables of the chosen schema come first: thousands of others may have tables of the same names. */
+function tableEntries(session: Session): readonly PaletteEntry[] {
+  const { schema, currentSchema } = session
   if (!schema) return []
-  const known = entriesOfTables.get(schema.tables)
-  if (known) return known
+  const all = entriesOfTables.get(schema.tables) ?? makeTableEntries(schema, session)
+  entriesOfTables.set(schema.tables, all)
+  const isChosen = (_: PaletteEntry, at: number) => schema.tables[at]?.schema === currentSchema
+  const chosen = all.filter(isChosen)
+  return chosen.length === 0 ? all : chosen.concat(all.filter((entry, at) => !isChosen(entry, at)))
+}
+
+function makeTableEntries(
+  schema: SchemaInfo,
+  { activeConfig, openTable }: Session,
+): readonly PaletteEntry[] {
   const hasOneSchema = activeConfig?.engine === 'sqlite'
   const icon = <Table2 />
-  const entries = schema.tables.map(({ schema, name, rowCountEstimate: rows }): PaletteEntry => {
+  return schema.tables.map(({ schema, name, rowCountEstimate: rows }): PaletteEntry => {
     const fullName = `${schema}.${name}`
     const isPlain = schema === 'public' || hasOneSchema
     return {
@@ -109,8 +120,6 @@ function tableEntries({ schema, activeConfig, openTable }: Session): readonly Pa
       run: () => openTable(schema, name, { preview: false }),
     }
   })
-  entriesOfTables.set(schema.tables, entries)
-  return entries
 }
 
 const entriesOfKeys = new WeakMap<RedisScanResult, readonly PaletteEntry[]>()

@@ -46,3 +46,21 @@ test.each<[string, string, object, string[]]>([
   const found = tablesAtHand(session, [question]).map(({ schema, name }) => `${schema}.${name}`)
   expect(found).toEqual(expected)
 })
+
+test('one of many schemas with the same tables tells what all are like', () => {
+  const names = ['public', ...Array.from({ length: 30 }, (_, at) => `tenant_${at + 1}`)]
+  const session = {
+    schema: {
+      schemas: names.map((name) => ({ name })),
+      tables: [table('public', 'plans'), ...names.slice(1).map((name) => table(name, 'invoices'))],
+    },
+    currentSchema: 'public',
+    activeConfig: { engine: 'postgres' },
+    tabs: [],
+    activeTabId: null,
+  } as unknown as Session
+  const schemasFor = (question: string) =>
+    tablesAtHand(session, [question]).map(({ schema }) => schema)
+  expect(schemasFor('Which invoices are unpaid?')).toEqual(['public', 'tenant_1'])
+  expect(schemasFor('Which invoices of tenant_7 are unpaid?')).toEqual(['public', 'tenant_7'])
+})

@@ -2,10 +2,14 @@
 // there thousands of times, and the model would read of other customers' tables.
 
 import type { SchemaTable } from '../../../shared/schema/schema-info'
+import { groupBy } from '../../base/group-by'
 import { defaultSchemaName } from '../schema-slice'
 import type { Session } from '../session'
 import { activeTab } from '../tabs/patch-tab'
 import { namesIn } from './names-in'
+
+// So many schemas with a table of the same name are copies of one another, and one tells what all are like.
+const MOST_ALIKE = 10
 
 type AskingSession = Pick<
   Session,
@@ -14,7 +18,8 @@ type AskingSession = Pick<
 
 /**
  * Returns the open table, then the tables of the chosen schema, then the others. A table of another schema is left
- * out if the chosen one has its name too, unless the texts name its schema or the server finds it by its name alone.
+ * out if the chosen one has its name too, or if it stands for one of many alike, unless the texts name its schema or
+ * the server finds it by its name alone.
  */
 export function tablesAtHand(session: AskingSession, texts: readonly string[]): SchemaTable[] {
   const { schema, activeConfig } = session
@@ -34,11 +39,15 @@ export function tablesAtHand(session: AskingSession, texts: readonly string[]): 
   const open = schema.tables.filter(isOpen)
   const own = schema.tables.filter((table) => table.schema === chosen && !isOpen(table))
   const taken = new Set([...open, ...own].map(({ name }) => name))
+  const isNear = (table: SchemaTable) => near.has(table.schema)
   const others = schema.tables.filter(
     (table) =>
-      table.schema !== chosen &&
-      !isOpen(table) &&
-      (near.has(table.schema) || !taken.has(table.name)),
+      table.schema !== chosen && !isOpen(table) && (isNear(table) || !taken.has(table.name)),
   )
-  return [...open, ...own, ...others]
+  const told = new Set(
+    [...groupBy(others, ({ name }) => name).values()].flatMap((alike) =>
+      alike.length > MOST_ALIKE ? (alike.find(isNear) ?? alike[0]!) : alike,
+    ),
+  )
+  return [...open, ...own, ...others.filter((table) => isNear(table) || told.has(table))]
 }

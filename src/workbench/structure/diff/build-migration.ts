@@ -232,6 +232,7 @@ function dropsByTime(
   from: SchemaInfo,
   newIndexes: readonly RelationName[], // also those of constraints
 ): [early: DiffRelation[], late: DiffRelation[]] {
+  if (dropped.length === 0) return [[], []]
   const newNames = new Set(newIndexes.map(relationKey))
   const inTheWay = new Set(
     (from.indexes ?? []).filter((index) => newNames.has(relationKey(index))).map(ownerKey),

@@ -104,6 +104,11 @@ function changeOf(
   before: readonly SchemaColumn[] = [],
   after: readonly SchemaColumn[] = [],
 ): TableChange | undefined {
+  const isSame = ({ name, dataType, isNullable }: SchemaColumn, at: number) =>
+    before[at]?.name === name &&
+    before[at].dataType === dataType &&
+    before[at].isNullable === isNullable
+  if (before.length === after.length && after.every(isSame)) return undefined // as most of thousands are
   const oldNames = new Set(before.map((column) => column.name))
   const newColumns = new Map(after.map((column) => [column.name, column]))
   const addedCols = after.filter((column) => !oldNames.has(column.name))

@@ -8,6 +8,7 @@ import type { SchemaDiff } from './compute-diff'
 
 export function neededFirst(diff: SchemaDiff, from: SchemaInfo, to: SchemaInfo): string[] {
   const added = [...diff.addedTables, ...diff.kindChanges]
+  if (added.length + diff.changes.length === 0) return []
   const addedKeys = new Set(added.map(relationKey))
   const types = new Set(
     [

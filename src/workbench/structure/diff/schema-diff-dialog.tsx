@@ -53,6 +53,10 @@ export function SchemaDiffDialog({ open, onOpenChange }: SchemaDiffDialogProps) 
     if (id === LIVE) return isLive ? snapshots.live : null
     return copy?.state === 'read' ? copy.schema : null
   }
+  const isReading = (id: string) =>
+    id === LIVE
+      ? isLive && snapshots.live === null && snapshots.problem === null
+      : snapshots.copies.get(id)?.state === 'loading'
   const unread = [...new Set([fromId, toId])].flatMap((id) => {
     const copy = snapshots.copies.get(id)
     return copy?.state === 'failed' ? [{ id, problem: copy.problem }] : []
@@ -128,7 +132,11 @@ export function SchemaDiffDialog({ open, onOpenChange }: SchemaDiffDialogProps) 
             <strong>{nameOf(id)} could not be read.</strong> {problem}
           </Notice>
         ))}
-        <Migration from={schemaOf(fromId)} to={schemaOf(toId)} />
+        <Migration
+          from={schemaOf(fromId)}
+          to={schemaOf(toId)}
+          isReading={toId !== '' && (isReading(fromId) || isReading(toId))}
+        />
         <DialogFooter>
           <Button type="button" onClick={() => onOpenChange(false)}>
             Close
@@ -243,7 +251,15 @@ function SnapshotList({
 }
 
 /** Shows the script. */
-function Migration({ from, to }: { from: SchemaInfo | null; to: SchemaInfo | null }) {
+function Migration({
+  from,
+  to,
+  isReading,
+}: {
+  from: SchemaInfo | null
+  to: SchemaInfo | null
+  isReading: boolean
+}) {
   const made = useMemo(() => {
     if (!from || !to) return null
     const diff = computeDiff(from, to)
@@ -256,7 +272,9 @@ function Migration({ from, to }: { from: SchemaInfo | null; to: SchemaInfo | nul
       className="flex min-h-0 flex-1 flex-col overflow-hidden rounded-sm border border-line"
     >
       <Strip className="justify-between pl-3">
-        <span className="truncate text-fg-2">{made?.summary ?? 'Pick two sources to diff'}</span>
+        <span className="truncate text-fg-2">
+          {made?.summary ?? (isReading ? 'Reading the schema…' : 'Pick two sources to diff')}
+        </span>
         {made && (
           <IconButton variant="plain" label="Copy migration" onClick={copy}>
             {isCopied ? <Check /> : <Copy />}

@@ -21,18 +21,23 @@ export function useSnapshots(isOpen: boolean) {
   const [copies, setCopies] = useState<ReadonlyMap<string, Copy>>(new Map())
   const [problem, setProblem] = useState<string | null>(null)
   const [live, setLive] = useState<SchemaInfo | null>(null)
-  const newestRead = useRef(0)
+  const readOf = useRef<object | null>(null) // the connection whose schema is being read
   const setCopy = (id: string, copy: Copy) => setCopies((known) => new Map(known).set(id, copy))
 
   /** Reads the database again: the session's schema may be that of this morning. */
   const readLive = useCallback(() => {
-    if (!useSession.getState().activeConfig) return
-    const read = ++newestRead.current
-    const isNewest = () => read === newestRead.current
+    const { activeConfig } = useSession.getState()
+    if (!activeConfig || readOf.current === activeConfig) return
+    readOf.current = activeConfig
+    const end = (show: () => void) => {
+      if (readOf.current !== activeConfig) return
+      readOf.current = null
+      show()
+    }
     setLive(null)
     readWhole().then(
-      (schema) => isNewest() && setLive(schema),
-      (error: unknown) => isNewest() && setProblem(errorText(error)),
+      (schema) => end(() => setLive(schema)),
+      (error: unknown) => end(() => setProblem(errorText(error))),
     )
   }, [])
 

@@ -10,6 +10,7 @@ import { addCustomerSchemas } from '../support/schema-for-every-customer'
 import { createPostgresDatabase, servers } from '../support/servers'
 
 const FREEZE_MS = 200
+const COMPARISON_MS = 3_000 // of a million columns, in one go
 const model = await startModelServer()
 const folder = newDataFolder()
 const env = { KETREL_AI_ENDPOINT: model.chatUrl, KETREL_AI_MODELS_URL: model.modelsUrl }
@@ -101,8 +102,9 @@ test('the database search reads one schema', async () => {
   const dialog = page.getByRole('dialog', { name: 'Search in database' })
   await dialog.getByLabel('Text or number to find').fill('Customer of')
   await holdFreeze('choosing the schema to search', async () => {
-    await dialog.getByRole('combobox').nth(1).click()
-    await page.getByRole('option', { name: 'tenant_0142' }).click()
+    await dialog.getByLabel('Schema', { exact: true }).click()
+    await type('0142')
+    await page.keyboard.press('Enter')
   })
   await holdFreeze('the search in one schema', async () => {
     await dialog.getByRole('button', { name: 'Search', exact: true }).click()
@@ -120,7 +122,7 @@ test('the chosen schema is there after a restart', async () => {
     .toBe('tenant_0142')
 })
 
-// Compares all columns of the database, which are read and gone through as a whole.
+// Needs all columns of the database. They arrive in parts, but are compared as a whole, which freezes the page.
 test('a schema diff', async () => {
   const { page } = app
   await page.keyboard.press('Control+k')
@@ -132,8 +134,9 @@ test('a schema diff', async () => {
       await page.keyboard.press('Enter')
       await dialog.getByLabel('To (new)').click()
       await page.getByRole('option', { name: /^Live/ }).click()
-      await dialog.getByText('no changes in tables and columns').waitFor()
+      const answer = dialog.getByText('no changes in tables and columns', { exact: true })
+      await answer.waitFor({ timeout: 300_000 })
     },
-    10_000,
+    COMPARISON_MS,
   )
 })

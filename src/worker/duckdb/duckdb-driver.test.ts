@@ -197,7 +197,7 @@ describe('opening', () => {
     for (const name of ['broken.xlsx', 'broken.parquet']) writeFileSync(inFolder(name), 'x,y')
     writeFileSync(inFolder('old.csv'), 'id,name\n1,café\n', 'latin1')
     await expect(connect(files, settings)).rejects.toThrow(refusal)
-    await expect(worker.query('SELECT 1')).rejects.toThrow('no engine')
+    await expect(worker.query('SELECT 1')).rejects.toThrow('No database is open')
   })
 
   test('a text that its column cannot hold is an error, and then the column is read otherwise', async () => {

@@ -209,7 +209,7 @@ test('reaches the worker: tests a connection, reads the cluster, and survives a 
   try {
     const tested = await worker.ask('testConnect', { config })
     expect(tested).toMatchObject({ serverVersion: '2.4.1', clusterStatus: 'yellow' })
-    await expect(worker.ask('osAliases', {})).rejects.toThrow('not supported on no engine')
+    await expect(worker.ask('osAliases', {})).rejects.toThrow('No database is open')
     expect(await worker.ask('osCancel', { requestId: 'x' })).toMatchObject({ kind: 'cancelled' })
     await worker.ask('connect', { config })
     const { info } = await worker.ask('osOverview', {})

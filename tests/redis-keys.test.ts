@@ -287,10 +287,7 @@ test('on a distant server, quick elements stay apart, and a sent value takes no 
     await page.keyboard.press('Enter')
   }
   await page.keyboard.press('Escape') // while they are still on their way
-  await page.getByRole('dialog', { name: /^Push/ }).waitFor({ state: 'hidden' })
-  expect(await redis.lrange('queue', 0, -1)).toEqual(['first', 'bert', 'carl', 'dora'])
   await button('Push').click()
-  await page.locator('[aria-label="Value"]:focus').waitFor()
   for (const element of ['emil', 'fred']) {
     await page.keyboard.type(element)
     await page.keyboard.press('Enter')
@@ -298,7 +295,8 @@ test('on a distant server, quick elements stay apart, and a sent value takes no 
 
   await keyRow('scores').click() // without waiting for them
   await cell('ada').waitFor()
-  await expect.poll(() => redis.lrange('queue', 4, -1)).toEqual(['emil', 'fred'])
+  const queue = ['first', 'bert', 'carl', 'dora', 'emil', 'fred']
+  await expect.poll(() => redis.lrange('queue', 0, -1)).toEqual(queue)
   await redis.zadd('scores', 2, 'bert') // meanwhile, elsewhere
   await button('Add member').click()
   await page.locator('[aria-label="Member"]:focus').waitFor()

@@ -20,7 +20,7 @@ export interface FieldsPopoverProps {
 /** Adds elements, one after the other: it stays open for the next. */
 export function FieldsPopover({ label, title, fields, problem, onSubmit }: FieldsPopoverProps) {
   const element = useNextElement(fields.length, onSubmit)
-  const { form, texts, setText, add, isBusy, error, popover } = element
+  const { form, texts, setText, add, isBusy, error, popover, opening } = element
   const fault = problem?.(texts)
   const isReady = texts[0] !== '' && fault === undefined
 
@@ -33,7 +33,7 @@ export function FieldsPopover({ label, title, fields, problem, onSubmit }: Field
   return (
     <Popover {...popover}>
       <AddTrigger label={label} title={title} icon={<Plus />} />
-      <PopoverContent align="end" aria-label={title}>
+      <PopoverContent key={opening} align="end" aria-label={title}>
         <form ref={form} onSubmit={submit} className="flex flex-col gap-2">
           <SectionHeading>{title}</SectionHeading>
           {fields.map((name, index) => (

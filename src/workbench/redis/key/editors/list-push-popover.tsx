@@ -17,7 +17,7 @@ export interface ListPushPopoverProps {
 /** Adds elements to either end of a list. Enter adds to its tail. */
 export function ListPushPopover({ onPush }: ListPushPopoverProps) {
   const element = useNextElement(1, ([text = ''], side = 'r') => onPush(side, text))
-  const { form, texts, setText, add, isBusy, error, popover } = element
+  const { form, texts, setText, add, isBusy, error, popover, opening } = element
   const [value = ''] = texts
   const isReady = value !== ''
 
@@ -28,7 +28,7 @@ export function ListPushPopover({ onPush }: ListPushPopoverProps) {
   return (
     <Popover {...popover}>
       <AddTrigger label="Push" title={TITLE} icon={<Plus />} />
-      <PopoverContent align="end" aria-label={TITLE}>
+      <PopoverContent key={opening} align="end" aria-label={TITLE}>
         <form
           ref={form}
           onSubmit={(event) => {

@@ -1,6 +1,6 @@
 // The form of a popover that adds elements one after the other. The server may take a while for each, and the user
-// goes on typing: so each element leaves the fields as it is sent, and waits its turn, also when the user has gone on to
-// another key by then.
+// goes on typing: so each element leaves the fields as it is sent, and waits its turn, also when the popover has closed
+// or the user has gone on to another key by then.
 
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
 import { errorText } from '../../../../shared/errors/error-text'
@@ -16,8 +16,9 @@ export interface NextElement {
   readonly error: string | null // why elements were not added
   setText(index: number, text: string): void
   add(side?: ListSide): void
-  /** Asked to close while elements are on their way, it closes once they are added. A refused one keeps it open. */
   readonly popover: { open: boolean; onOpenChange(open: boolean): void }
+  /** The key of the popover's content. One that opens while it still fades out is a new one, and takes the focus. */
+  readonly opening: number
 }
 
 export type ListSide = 'l' | 'r'
@@ -26,6 +27,7 @@ interface Element {
   readonly texts: readonly string[]
   readonly side?: ListSide | undefined
   readonly connectionGen: number
+  readonly opening: number
 }
 
 export function useNextElement(
@@ -34,7 +36,8 @@ export function useNextElement(
 ): NextElement {
   const [noTexts] = useState<readonly string[]>(() => Array(fieldCount).fill(''))
   const [texts, setTexts] = useState(noTexts)
-  const [isWanted, setWanted] = useState(false)
+  const [isOpen, setOpen] = useState(false)
+  const [opening, setOpening] = useState(0) // how often it has opened
   const [waiting, setWaiting] = useState<readonly Element[]>([])
   const [refused, setRefused] = useState<ReadonlyMap<string, string>>(new Map()) // and why, by the first text
   const shownError = useShownError()
@@ -46,23 +49,25 @@ export function useNextElement(
   const lines = [...refused].map(([name, why]) => `${name}: ${shownError(why)}`)
 
   async function send({ texts, side, connectionGen }: Element): Promise<void> {
-    try {
-      const session = useSession.getState()
-      const isSameSession = session.connectionGen === connectionGen && !opensAnother(session)
-      if (!isSameSession) throw new Error(NOT_SENT)
-      await onSend(texts, side)
-    } catch (error) {
-      if (left.current) return tellRefusal(texts[0]!, shownError(errorText(error)))
-      setRefused((before) => new Map(before).set(texts[0]!, errorText(error)))
-      setTexts((now) => (now === noTexts ? texts : now)) // unless the next one is being typed
-    }
+    const session = useSession.getState()
+    const isSameSession = session.connectionGen === connectionGen && !opensAnother(session)
+    if (!isSameSession) throw new Error(NOT_SENT)
+    await onSend(texts, side)
   }
+
+  const refuse = useEffectEvent((element: Element, why: string) => {
+    const [name = ''] = element.texts
+    const isInSight = isOpen && element.opening === opening && !left.current
+    if (!isInSight) return tellRefusal(name, shownError(why))
+    setRefused((before) => new Map(before).set(name, why))
+    setTexts((now) => (now === noTexts ? element.texts : now)) // unless the next one is being typed
+  })
 
   // Sent once the one before it is shown: what this one replaces is known only then.
   const sendNext = useEffectEvent(async (element: Element): Promise<void> => {
     if (sending.current === element) return // the key has come back into sight
     sending.current = element
-    await send(element)
+    await send(element).catch((error) => refuse(element, errorText(error)))
     setWaiting((now) => now.slice(1))
     if (!left.current) return // the next one is sent when it is drawn
     left.current = left.current.slice(1)
@@ -85,22 +90,25 @@ export function useNextElement(
     error: lines.length > 0 ? lines.join('\n') : null,
     setText(index, text) {
       setTexts((now) => now.with(index, text))
-      setWanted(true)
     },
     add(side) {
       const { connectionGen } = useSession.getState()
-      setWaiting((now) => [...now, { texts, side, connectionGen }])
+      setWaiting((now) => [...now, { texts, side, connectionGen, opening }])
       setTexts(noTexts)
       setRefused((before) => new Map([...before].filter(([name]) => name !== texts[0])))
       form.current?.querySelector('textarea')?.focus()
     },
     popover: {
-      open: isWanted || isBusy || refused.size > 0,
+      open: isOpen,
       onOpenChange(open) {
-        setWanted(open)
-        if (!isBusy) setRefused(new Map())
+        setOpen(open)
+        if (!open) return
+        setOpening(opening + 1)
+        setTexts(noTexts)
+        setRefused(new Map())
       },
     },
+    opening,
   }
 }
 

@@ -13,15 +13,16 @@ const LONGEST_SHOWN = 50_000 // characters; more would hold up the window
 
 export interface CliOutputProps {
   entries: readonly CliEntry[]
+  waiting: readonly CliEntry[] // not sent yet
   onClick: () => void // unless the user is selecting text
 }
 
 /** Lists what was typed and what came back. The column is reversed, so that the newest entry stays in view. */
-export function CliOutput({ entries, onClick }: CliOutputProps) {
+export function CliOutput({ entries, waiting, onClick }: CliOutputProps) {
   const area = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     area.current?.scrollTo({ top: 0 }) // its lower end
-  }, [entries])
+  }, [entries, waiting])
   return (
     <div
       ref={area}
@@ -34,12 +35,15 @@ export function CliOutput({ entries, onClick }: CliOutputProps) {
         {entries.map((entry) => (
           <Entry key={entry.id} entry={entry} />
         ))}
+        {waiting.map((entry) => (
+          <Entry key={entry.id} entry={entry} isWaiting />
+        ))}
       </div>
     </div>
   )
 }
 
-const Entry = memo(function Entry({ entry }: { entry: CliEntry }) {
+const Entry = memo(function Entry({ entry, isWaiting }: { entry: CliEntry; isWaiting?: true }) {
   const { command, durationMs, result } = entry
   const presenting = usePresenting()
   const prompt = shownPrompt(presenting, entry.prompt)
@@ -54,7 +58,7 @@ const Entry = memo(function Entry({ entry }: { entry: CliEntry }) {
           </span>
         )}
       </div>
-      <Outcome entry={entry} />
+      {isWaiting ? <p className="text-fg-2">waits its turn</p> : <Outcome entry={entry} />}
     </div>
   )
 })

@@ -37,7 +37,6 @@ export function RedisCliView({ tab: { id } }: { tab: RedisTab }) {
   const isBusy = useRedisTabs(({ cli }) => cli.get(id)?.busy === true)
   const [question, setQuestion] = useState<CliQuestion | null>(null)
   const [scriptKill, setScriptKill] = useState<readonly string[] | null>(null)
-  const shown = useMemo(() => [...entries, ...waiting], [entries, waiting])
   useInspectedRow(
     id,
     useMemo(() => newestFacts(entries, presenting, shownReply), [entries, presenting, shownReply]),
@@ -65,8 +64,8 @@ export function RedisCliView({ tab: { id } }: { tab: RedisTab }) {
           <Eraser />
         </IconButton>
       </ViewToolbar>
-      {shown.length > 0 ? (
-        <CliOutput entries={shown} onClick={() => input.current?.focus()} />
+      {entries.length + waiting.length > 0 ? (
+        <CliOutput entries={entries} waiting={waiting} onClick={() => input.current?.focus()} />
       ) : (
         <NoOutput />
       )}

@@ -7,21 +7,14 @@ export function asConnectionUrl(text: string): string {
     .trim()
     .replace(/^psql\s/, '')
     .trim()
-  const isQuoted = /^["']/.test(call) && call.endsWith(call[0]!)
-  const address = (isQuoted ? call.slice(1, -1).trim() : call).replace(/^jdbc:(?=\w+:\/\/)/i, '')
+  const [, , quoted] = /^(["'])((?:(?!\1).)*)\1$/s.exec(call) ?? []
+  const address = (quoted ?? call).trim().replace(/^jdbc:(?=\w+:\/\/)/i, '')
   const pairs = [...address.matchAll(PAIR)]
   const isWhole = pairs.map(([pair]) => pair).join('') === address
   if (!isWhole || !pairs.some(([, name]) => name === 'host')) return address
-  const given = new Map(pairs.map(([, name, quoted, plain]) => [name!, unescaped(quoted ?? plain)]))
-  const take = (name: string) => {
-    const value = given.get(name) ?? ''
-    given.delete(name)
-    return value
-  }
-  const host = take('host')
-  const port = take('port')
-  const place = `${host.includes(':') ? `[${host}]` : host}${port && `:${port}`}`
-  return `postgresql://${place}?${new URLSearchParams([...given])}`
+  const given = new URLSearchParams()
+  for (const [, name, quoted, plain] of pairs) given.set(name!, unescaped(quoted ?? plain))
+  return `postgresql://?${given}`
 }
 
 const PAIR = /(\w+)\s*=\s*(?:'((?:[^'\\]|\\.)*)'|((?:[^\s'\\]|\\.)+))(?:\s+|$)/gsy

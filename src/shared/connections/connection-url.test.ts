@@ -29,6 +29,13 @@ test.each([
     { host: 'db1', port: 6543, database: 'sales', user: 'app', password: `it's a/#` },
   ],
   [
+    'postgres://app:pw@localhost:1/x?host=/run/Sales&port=6543',
+    { host: '/run/Sales', port: 6543, password: 'pw' },
+  ],
+  ['postgres://%2Frun%2FSales/x', { host: '/run/Sales' }],
+  ['jdbc:postgresql://db1/x?user=me@db1&password=pw', { host: 'db1', user: 'me@db1' }],
+  ['https://search1/app/home#/?x=@timestamp', { host: 'search1' }],
+  [
     `postgres://db1/x?options=-c%20search_path%3Dsales,o'x%20-c%20geqo=off&schema=public`,
     {
       bootstrapSql: `SELECT set_config('search_path', 'sales,o''x', false);\nSELECT set_config('geqo', 'off', false);`,
@@ -91,6 +98,12 @@ test.each([
   ['postgres://db1:99999/x', 'Could not parse the connection URL'],
   ['postgres://u:a#b@db1/x', 'as %23'],
   ['postgres://u:a/b@db1/x', 'as %2F'],
+  ['postgres://u:1#b@db1/x', 'as %23'], // else the port 1 of a server "u"
+  ['postgres://u:1/b@db1/x', 'as %2F'],
+  ['postgres://u:1?b@db1/x', 'as %3F'],
+  ['https://u:1#b@search1', 'as %23'],
+  ['host=db1;password=pw', 'has no host'],
+  [`psql 'postgres://db1/x' -c 'SELECT 1'`, 'Not a connection URL'],
   ['postgres://u:p@db1:5432,db2:5432/x', 'names several servers'],
   ['postgres:///x', 'The connection URL has no host'],
   ['postgres://db1?sslmode=Strict', 'Unknown sslmode "strict"'],

@@ -5,6 +5,7 @@ import { agreesOnTls, ENGINES } from '../engines/engine-facts'
 import type { ConnectionPrefill } from '../workspace/launch-action'
 import { asConnectionUrl } from './as-connection-url'
 import { ConnectTimeout, type ConnectionEngine } from './connection-config'
+import { isHost } from './is-host'
 import { startupSqlOfUrl } from './startup-sql-of-url'
 import { tlsModeOfUrl } from './tls-mode-of-url'
 
@@ -41,7 +42,9 @@ export function parseConnectionUrl(text: string): ParsedConnectionUrl {
 
   const url = parseAddress(rest!)
   const { engine } = known
+  if (isCutShort(engine, url)) throw new Error(ESCAPE_PASSWORD)
   const query = (name: string) => url.searchParams.get(name) || ''
+  const { host, port } = placeOf(engine, url, query)
   const said = tlsModeOfUrl(engine, url.searchParams, { isOn: known.tls })
   // The servers' own clients encrypt where they can, and many hosts accept nothing else.
   const mode = said ?? (agreesOnTls(engine) ? 'prefer' : 'disable')
@@ -52,8 +55,8 @@ export function parseConnectionUrl(text: string): ParsedConnectionUrl {
   const usualPort = (ssl && ENGINES[engine].tlsPort) || ENGINES[engine].port
   return {
     engine,
-    host: url.hostname.replace(/^\[(.*)\]$/, '$1').toLowerCase(),
-    port: url.port === '' ? usualPort : Number(url.port),
+    host,
+    port: port === '' ? usualPort : Number(port),
     database: databaseOf(engine, decoded(url.pathname.replace(/^\/+/, '')), query),
     user: decoded(url.username) || query('user'),
     password: decoded(url.password) || query('password'),
@@ -79,24 +82,42 @@ export function prefillFromConnectionUrl(
 // Parses the address under a scheme of our own, so that the same rules hold for every
 // engine and port 80 of "http" is kept.
 function parseAddress(rest: string): URL {
-  let url: URL
   try {
-    url = new URL(`server${rest}`)
+    return new URL(`server${rest}`)
   } catch (cause) {
     throw new Error(whyUnreadable(rest), { cause })
   }
-  if (!url.hostname) throw new Error('The connection URL has no host')
-  if (url.hostname.includes(',')) throw new Error(SEVERAL_SERVERS) // of the usual port
-  return url
 }
 
+/**
+ * Whether a "/", "?" or "#" in the password has ended the server's part too early, so that another server would get the
+ * start of it. The URL of a dashboard has a "#" of its own.
+ */
+function isCutShort(engine: ConnectionEngine, { pathname, searchParams, hash }: URL): boolean {
+  const hasHash = hash !== '' && (engine !== 'opensearch' || pathname === '')
+  const names = [...searchParams].map(([name]) => name)
+  return hasHash || [pathname, ...names].some((part) => part.includes('@'))
+}
+
+/** For PostgreSQL, parameters may name the server too, or the folder of its socket. They win, as in its own clients. */
+function placeOf(engine: ConnectionEngine, url: URL, query: (name: string) => string) {
+  const parameter = engine === 'postgres' ? query : () => ''
+  const host = parameter('host') || decoded(url.hostname.replace(/^\[(.*)\]$/, '$1'))
+  const port = parameter('port') || url.port
+  if (host.includes(',')) throw new Error(SEVERAL_SERVERS)
+  if (!host || !isHost(host)) throw new Error('The connection URL has no host')
+  if (!/^\d*$/.test(port) || Number(port) > 65_535) throw new Error(`"${port}" is no port`)
+  return { host: host.startsWith('/') ? host : host.toLowerCase(), port }
+}
+
+const ESCAPE_PASSWORD = 'In a URL, write "/" in the password as %2F, "?" as %3F and "#" as %23.'
 const SEVERAL_SERVERS =
   'This URL names several servers. Leave one of them, the one that takes changes.'
 
 function whyUnreadable(rest: string): string {
   const at = rest.lastIndexOf('@')
   if (/[/?#]/.test(rest.slice(3, Math.max(at, 3)))) {
-    return 'In a URL, write "/" in the password as %2F, "?" as %3F and "#" as %23.'
+    return ESCAPE_PASSWORD
   }
   if (/^[^/?#]*,/.test(rest.slice(Math.max(at + 1, 3)))) {
     return SEVERAL_SERVERS

@@ -1,6 +1,7 @@
 // What is wrong with a connection form before any server is asked, and the one click that mends it.
 
 import { isUnverifiedTlsMode } from '../../shared/connections/tls-policy'
+import { isHost } from '../../shared/connections/is-host'
 import { ENGINES, opensFile } from '../../shared/engines/engine-facts'
 import { splitSentinelLogin } from '../../shared/redis/split-sentinel-login'
 import type { ConnectionForm } from './connection-form'
@@ -60,8 +61,8 @@ export function formProblems(
     })
   } else if (unread !== undefined) {
     addTo('host', unread)
-  } else if (/\s/.test(host)) {
-    addTo('host', 'An address has no blanks.')
+  } else if (!isHost(host)) {
+    addTo('host', 'Enter a name without blanks, "@" and "=", or a whole URL.')
   }
   if (!/^\d+$/.test(form.port.trim()) || Number(form.port) < 1 || Number(form.port) > 65_535) {
     const usual = String(ENGINES[engine].port)

@@ -2,6 +2,7 @@
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { effectiveTlsMode } from '../../shared/connections/tls-policy'
+import { isHost } from '../../shared/connections/is-host'
 import { agreesOnTls } from '../../shared/engines/engine-facts'
 
 type Address = Pick<
@@ -24,9 +25,10 @@ export function formatConnectionUrl(
   const { engine, host, port, database, user, password } = config
   if (engine === 'sqlite') return `sqlite://${database}`
   if (engine === 'redis' && /^(unix:|\/|\w+:\/\/)/.test(host)) return '' // sockets and lists have none
+  if (!isHost(host)) return ''
   const secret = includePassword && password ? `:${encodeURIComponent(password)}` : ''
   const login = user || secret ? `${encodeURIComponent(user)}${secret}@` : ''
-  const server = host.includes(':') ? `[${host}]` : host
+  const server = host.includes(':') ? `[${host}]` : encodeURIComponent(host)
   const path = engine === 'opensearch' || !database ? '' : `/${encodeURIComponent(database)}`
   const { connectTimeoutSeconds: seconds } = config
   const query = [tlsParameter(config), seconds && `connect_timeout=${seconds}`].filter(Boolean)

@@ -106,10 +106,21 @@ test.each([
 
 test.each([
   ['jdbc:sqlserver://db1', 'Unsupported URL scheme'],
-  ['postgres://db1,db2/shop', 'names several servers'],
+  ['postgres://app:pw@db1,db2/shop', 'names several servers'],
+  ['app:pw@db1', 'Enter a name'],
+  ['//app:pw@db1', 'Enter a name'],
+  ['Server=db1;Pwd=pw', 'Enter a name'],
 ])('%s in the host field is refused', (host, words) => {
-  const problems = formProblems({ ...newConnectionForm(), host }, new Set())
-  expect(problems.get('conn-host')?.message).toContain(words)
+  const typed = { ...newConnectionForm(), host }
+  expect(formProblems(typed, new Set()).get('conn-host')?.message).toContain(words)
+  const { name, ...address } = connectionFromForm(typed)
+  expect(name + formatConnectionUrl(address)).not.toContain('pw')
+})
+
+test.each(['::1', 'db_1.example', '/run/my app@1'])('%s is a host as it is', (host) => {
+  const typed = { ...newConnectionForm(), host }
+  expect(formProblems(typed, new Set()).size).toBe(0)
+  expect(withAddressRead(typed)).toBe(typed)
 })
 
 test('the settings change only where the form does, and unused SSH secrets are forgotten', () => {

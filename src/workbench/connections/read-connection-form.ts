@@ -8,6 +8,7 @@ import type {
   RedisOptions,
 } from '../../shared/connections/connection-config'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
+import { isHost } from '../../shared/connections/is-host'
 import { baseName } from '../../shared/data-files/data-file-kind'
 import { ENGINES, opensFile } from '../../shared/engines/engine-facts'
 import { splitSentinelLogin, withoutLoginInHost } from '../../shared/redis/split-sentinel-login'
@@ -134,7 +135,8 @@ export function suggestedConnectionName(
 function plainName({ engine, file, host, database }: ConnectionForm): string {
   if (engine === 'sqlite') return baseName(file) || 'SQLite database'
   if (engine === 'duckdb') return baseName(file) || 'DuckDB in memory'
-  const server = splitSentinelLogin(host.trim()).host || ENGINES[engine].label
+  const place = splitSentinelLogin(host.trim()).host
+  const server = place && isHost(place) ? place : ENGINES[engine].label
   const names = engine === 'opensearch' || engine === 'redis' ? '' : database.trim()
   return names ? `${names} on ${server}` : `${ENGINES[engine].label} on ${server}`
 }

@@ -15,7 +15,13 @@ import { boolWordsOf } from './bool-words'
 import { valueFault } from './check-draft'
 import { exactTextAt, isLoadedInexactly } from './exact-text'
 import { fillDown } from './fill-down'
-import { clearGridMessage, showGridError, showGridNote } from './grid-messages'
+import {
+  clearGridMessage,
+  ROW_DELETED,
+  showGridError,
+  showGridNote,
+  showNotStaged,
+} from './grid-messages'
 import { InlineEditor, type EditEnd, type EditMove } from './inline-editor'
 import { SmartCellEditor } from './smart-cell-editor'
 import {
@@ -52,7 +58,7 @@ export function CellEditing({ grid }: { grid: GridModel }) {
   }
   useEffect(() => {
     if (!lost) return
-    showGridError(tab.id, `the rows changed while you were typing — not staged: ${lost.value}`)
+    showNotStaged(tab.id, 'the rows changed while you were typing', lost.value)
   }, [lost, tab.id])
 
   useGridCommand(grid, 'editCell', begin)
@@ -142,10 +148,7 @@ export function CellEditing({ grid }: { grid: GridModel }) {
     const isGone = !row || !isThere(row)
     if (edit && isChanged && !isGone && !writeCell(grid, edit.cell, value)) return false
     end(how)
-    if (isChanged && isGone) {
-      const typed = value ?? 'NULL'
-      showGridError(tab.id, `this row was deleted while you were typing — not staged: ${typed}`)
-    }
+    if (isChanged && isGone) showNotStaged(tab.id, ROW_DELETED, value)
     return true
   }
 

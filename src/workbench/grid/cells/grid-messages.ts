@@ -3,6 +3,7 @@
 
 import { create } from 'zustand'
 import type { PendingEdit } from '../../store/edits/pending-edit'
+import type { CellText } from '../cell-display'
 
 export interface GridMessage {
   readonly tabId: string
@@ -24,6 +25,13 @@ export const useGridMessage = create<{ readonly message: GridMessage | null }>((
 export function showGridError(tabId: string, text: string): void {
   useGridMessage.setState({ message: { tabId, kind: 'error', text } })
 }
+
+/** Shows what was typed and why it could not be staged, so that it is not lost. */
+export function showNotStaged(tabId: string, why: string, typed: CellText): void {
+  showGridError(tabId, `${why} — not staged: ${typed ?? 'NULL'}`)
+}
+
+export const ROW_DELETED = 'this row was deleted while you were typing'
 
 export function showGridNote(tabId: string, text: string, undo?: BulkUndo): void {
   useGridMessage.setState({ message: { tabId, kind: 'note', text, ...(undo && { undo }) } })

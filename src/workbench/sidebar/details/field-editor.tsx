@@ -20,12 +20,14 @@ export interface FieldEditorProps {
   takesFocus: boolean
   /** Throws an error with the reason when the value cannot be staged. */
   onSave: (value: string | null) => void
+  /** The editor was removed with a text that cannot be staged. */
+  onLost: (typed: string, why: string) => void
   onDone: (hadFocus: boolean) => void
 }
 
 /** Changes one field of the row in its place. */
 export function FieldEditor(props: FieldEditorProps) {
-  const { name, type, initial, takesFocus, onSave, onDone } = props
+  const { name, type, initial, takesFocus, onSave, onLost, onDone } = props
   const isJson = type.kind === 'json'
   const [unchanged] = useState(() => (isJson && prettyJson(initial ?? '')) || (initial ?? ''))
   const [text, setText] = useState(unchanged)
@@ -39,21 +41,24 @@ export function FieldEditor(props: FieldEditorProps) {
     onDone(editor.current?.contains(document.activeElement) ?? false)
   }
 
-  /** Stages the value and closes the editor. Returns false, and stays open, when that is not possible. */
-  function save(value: string | null): boolean {
+  /** Stages the value. Returns the reason when that is not possible. */
+  function stage(value: string | null): string | undefined {
     const invalid = isJson && checkDraft('json', type.name, undefined, value).error
-    if (invalid) {
-      setError(invalid)
-      return false
-    }
+    if (invalid) return invalid
     try {
       if (value !== unchanged || initial === null) onSave(value)
-      close()
-      return true
+      return undefined
     } catch (cause) {
-      setError(errorText(cause))
-      return false
+      return errorText(cause)
     }
+  }
+
+  /** Stages the value and closes the editor. Returns false, and stays open, when that is not possible. */
+  function save(value: string | null): boolean {
+    const refusal = stage(value)
+    if (refusal === undefined) close()
+    else setError(refusal)
+    return refusal === undefined
   }
 
   const finish = useEffectEvent(() => {
@@ -65,7 +70,9 @@ export function FieldEditor(props: FieldEditorProps) {
 
   // Keeps what was typed when the editor is removed, by another panel or a step to another row.
   const keep = useEffectEvent(() => {
-    if (!isOver.current && text !== unchanged) save(text)
+    if (isOver.current || text === unchanged) return
+    const refusal = stage(text)
+    if (refusal !== undefined) onLost(text, refusal)
   })
   useEffect(() => () => keep(), [])
   useEffect(() => {

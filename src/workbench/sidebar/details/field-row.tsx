@@ -4,6 +4,8 @@ import { prettyJson } from '../../../shared/json-text'
 import { isJsonDocument } from '../../../shared/results/is-json-document'
 import { watchHand } from '../../base/hand-rests'
 import { formatCell } from '../../grid/cell-display'
+import type { CellType } from '../../grid/cells/cell-type'
+import { ROW_DELETED, showNotStaged } from '../../grid/cells/grid-messages'
 import { copyValue } from '../../grid/copied-cells'
 import { CopyButton } from '../../ui/copy-button'
 import { errorText } from '../../../shared/errors/error-text'
@@ -23,7 +25,7 @@ type EditorState =
   | { state: 'closed'; hadFocus?: boolean }
   | { state: 'reading' } // loads the exact text that the user will change
   | { state: 'failed'; message: string }
-  | { state: 'open'; initial: string | null; takesFocus: boolean }
+  | { state: 'open'; type: CellType; initial: string | null; takesFocus: boolean }
 
 export interface FieldRowProps {
   row: DetailsRow
@@ -39,20 +41,27 @@ export function FieldRow({ row, col, isSelected, masking, editing }: FieldRowPro
   const setEditor = (next: EditorState) => setAnyEditor({ rowId: row.id, ...next })
   if (editor.rowId !== row.id && editor.state !== 'closed') setEditor({ state: 'closed' })
   const isHidden = masking.isHidden(col)
+  const takesFocusBack = editor.state === 'closed' && editor.hadFocus && editor.rowId === row.id
   const text = row.texts[col]
   const type = isHidden ? undefined : editing?.typeOf(col)
-  const isOpen = editor.state === 'open' && type !== undefined
+  // It stays open when others have deleted the row, or the next letters would go elsewhere.
+  const isOpen = editor.state === 'open' && !isHidden && (type !== undefined || !row.stored)
 
   async function edit() {
-    if (!editing) return
+    if (!editing || !type) return
     setEditor({ state: 'reading' })
     const handRests = watchHand()
     try {
       const initial = (await editing.read(col)) ?? null
-      setEditor({ state: 'open', initial, takesFocus: handRests() })
+      setEditor({ state: 'open', type, initial, takesFocus: handRests() })
     } catch (error) {
       setEditor({ state: 'failed', message: errorText(error) })
     }
+  }
+
+  function save(value: string | null) {
+    if (editing) editing.stage(col, value)
+    else showNotStaged(row.tabId, ROW_DELETED, value)
   }
 
   return (
@@ -92,7 +101,7 @@ export function FieldRow({ row, col, isSelected, masking, editing }: FieldRowPro
             variant="plain"
             label={`Edit ${name}`}
             title="Edit value"
-            autoFocus={editor.state === 'closed' && editor.hadFocus}
+            autoFocus={takesFocusBack}
             onClick={() => void edit()}
             className={shownOnHover}
           >
@@ -112,10 +121,11 @@ export function FieldRow({ row, col, isSelected, masking, editing }: FieldRowPro
         <FieldEditor
           key={row.id}
           name={name}
-          type={type}
+          type={editor.type}
           initial={editor.initial}
           takesFocus={editor.takesFocus}
-          onSave={(value) => editing?.stage(col, value)}
+          onSave={save}
+          onLost={(typed, why) => showNotStaged(row.tabId, why, typed)}
           onDone={(hadFocus) => setEditor({ state: 'closed', hadFocus })}
         />
       ) : (

@@ -1,4 +1,4 @@
-import { ChevronDown } from 'lucide-react'
+import { Check, ChevronDown } from 'lucide-react'
 import { useState } from 'react'
 import { cn } from './cn'
 import { fieldLook } from './field-look'
@@ -36,6 +36,7 @@ export function SearchSelect<Item>({
   onChoose,
 }: SearchSelectProps<Item>) {
   const [open, setOpen] = useState(false)
+  const isChosen = (item: Item) => chosen !== undefined && textOf(item) === textOf(chosen)
   const look = cn('truncate', isCode && 'font-mono')
   return (
     <Popover open={open} onOpenChange={setOpen}>
@@ -51,9 +52,11 @@ export function SearchSelect<Item>({
           className,
         )}
         onKeyDown={(event) => {
-          if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
-          event.preventDefault()
-          setOpen(true)
+          const { key, ctrlKey, metaKey, altKey } = event
+          const isArrow = key === 'ArrowDown' || key === 'ArrowUp'
+          const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey
+          if (isArrow) event.preventDefault()
+          if (isArrow || isLetter) setOpen(true) // the letter goes into the search, which has the focus by then
         }}
       >
         {chosen === undefined ? (
@@ -66,6 +69,7 @@ export function SearchSelect<Item>({
       <PopoverContent
         aria-label={searchLabel}
         sideOffset={4}
+        onInput={(event) => event.stopPropagation()} // a search is no change to the dialog around the field
         className="w-[max(200px,var(--radix-popover-trigger-width))] p-0"
       >
         <SearchList
@@ -73,7 +77,7 @@ export function SearchSelect<Item>({
           placeholder={`${searchLabel}…`}
           items={items}
           textOf={textOf}
-          isChosen={(item) => chosen !== undefined && textOf(item) === textOf(chosen)}
+          isChosen={isChosen}
           startsAtChosen
           empty={empty}
           maxHeight={240}
@@ -82,7 +86,12 @@ export function SearchSelect<Item>({
             setOpen(false)
           }}
         >
-          {(item) => <span className={look}>{textOf(item)}</span>}
+          {(item) => (
+            <>
+              <span className={cn('min-w-0 flex-1', look)}>{textOf(item)}</span>
+              {isChosen(item) && <Check className="size-3" />}
+            </>
+          )}
         </SearchList>
       </PopoverContent>
     </Popover>

@@ -128,6 +128,40 @@ test('an editor whose row was deleted by others takes nothing that is meant for 
   expect(await stored('name')).toEqual(['one', 'two', '3'])
 })
 
+test('what is typed beside the grid for a row that others have deleted is shown, and not lost', async () => {
+  const { page } = app
+  await runOnPostgres('postgres18', database, `INSERT INTO notes VALUES (4, 'four')`)
+  await page.keyboard.press('Control+r')
+  await cell(4, 'name').filter({ hasText: 'four' }).click()
+  await runOnPostgres('postgres18', database, 'DELETE FROM notes WHERE id = 4')
+  await whileLocked(async () => {
+    await page.keyboard.type('five')
+    await page.keyboard.press('Control+s')
+    await page.getByRole('region', { name: 'name' }).hover()
+    await page.getByRole('button', { name: 'Edit name' }).click()
+    await page.keyboard.type('si')
+  })
+  await page.getByRole('button', { name: 'Review', exact: true }).waitFor() // the server has lost the row
+  await page.keyboard.type('x')
+  await page.keyboard.press('Enter')
+  await page.getByText('deleted while you were typing — not staged: six').waitFor()
+  await page.getByRole('button', { name: 'Dismiss' }).click()
+  await page.getByRole('button', { name: 'Review', exact: true }).click()
+  await page.getByRole('button', { name: 'Drop my change' }).click()
+  await nothingStaged(page)
+})
+
+test('a press on a cell counts while a dialog still fades', async () => {
+  const { page } = app
+  await cell(1, 'name').click()
+  const { x, y } = (await cell(2, 'name').boundingBox())!
+  await page.getByRole('button', { name: 'Row', exact: true }).click()
+  await page.getByRole('dialog').waitFor()
+  await page.keyboard.press('Escape')
+  await page.mouse.click(x + 5, y + 5)
+  await expect.poll(() => cell(2, 'name').getAttribute('aria-selected')).toBe('true')
+})
+
 test('a table that is closed while it saves goes once it has saved', async () => {
   const { page } = app
   const tab = page.getByRole('tab', { name: 'notes' })

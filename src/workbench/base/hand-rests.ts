@@ -54,6 +54,11 @@ export function hadSetOutBefore(arrivedAt: number): boolean {
   return (isResting || since < arrivedAt) && lastPointer.at < arrivedAt + ON_ITS_WAY_MS
 }
 
+/** Whether the hand has set out anew since then, and so has seen what changed. The time is that of an event. */
+export function hasSetOutSince(changedAt: number): boolean {
+  return movement.since > changedAt
+}
+
 function noteAct(): void {
   if (isActing) return
   isActing = true

@@ -1,6 +1,7 @@
 import { X } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
-import { useEffect, useState, type ComponentProps } from 'react'
+import { useEffect, useRef, useState, type ComponentProps } from 'react'
+import { hasSetOutSince } from '../base/hand-rests'
 import { cn } from './cn'
 import { IconButton } from './icon-button'
 import { focusReturn } from './focus-return'
@@ -17,7 +18,10 @@ export const DialogClose = Primitive.Close
 export function DialogOverlay({ className, ...overlay }: ComponentProps<typeof Primitive.Overlay>) {
   return (
     <Primitive.Overlay
-      className={cn('fixed inset-0 z-50 animate-overlay bg-(--overlay)', className)}
+      className={cn(
+        'fixed inset-0 z-50 animate-overlay bg-(--overlay) data-[state=closed]:pointer-events-none!',
+        className,
+      )}
       {...overlay}
     />
   )
@@ -58,6 +62,7 @@ function Panel({
 }: DialogContentProps) {
   const [returnFocus] = useState(() => focusReturn())
   const [isTyped, setTyped] = useState(false)
+  const turnedAt = useRef(0) // when it began to open or to close
   const isChanged = isKnownChanged ?? isTyped
   useOpenWork(isChanged)
   // The dialog itself returns the focus a moment after it has gone. On a busy machine a key that was pressed in
@@ -71,6 +76,7 @@ function Panel({
       className={cn(
         'fixed inset-0 top-(--menubar-h) z-50 m-auto grid h-fit max-h-[calc(100%-var(--menubar-h)-32px)] w-[calc(100%-32px)] max-w-lg animate-dialog grid-cols-[minmax(0,1fr)] gap-4 overflow-y-auto',
         'rounded-lg bg-raised p-5 text-13 text-fg shadow-dialog outline-none',
+        'data-left:data-[state=closed]:pointer-events-none',
         className,
       )}
       onInput={(event) => {
@@ -104,6 +110,16 @@ function Panel({
         // gone by the time this is called.
         const pressed = event.detail.originalEvent.target as Element
         if (!pressed.isConnected || pressed.closest('[data-toasts]')) event.preventDefault()
+      }}
+      onAnimationStart={({ target, currentTarget, nativeEvent }) => {
+        if (target !== currentTarget) return
+        turnedAt.current = nativeEvent.timeStamp
+        currentTarget.removeAttribute('data-left')
+      }}
+      onPointerMove={({ currentTarget }) => {
+        // While it fades, it still takes a press that was on its way to it, such as the second half of a double click.
+        const isClosing = currentTarget.matches('[data-state="closed"]')
+        if (isClosing && hasSetOutSince(turnedAt.current)) currentTarget.dataset.left = ''
       }}
       onKeyDownCapture={({ currentTarget, key, nativeEvent }) => {
         // While it fades, the dialog would still take the keys.

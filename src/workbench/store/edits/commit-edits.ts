@@ -207,7 +207,9 @@ async function send(
     settle((present) => afterFailure(present, left, isUnknown))
     if (isUnknown) withdrawCommit(tabId) // the user must look first
     const isBack = get().activeConfig === activeConfig && get().connectionGen !== connectionGen
-    if (isUnknown && isBack) void reloadTableTab(set, get, tabId, { rows: 'changed' })
+    if (isUnknown && isBack) {
+      void reloadTableTab(set, get, tabId, { rows: handRests() ? 'anew' : 'changed' })
+    }
     const failed = batch.editIds[failedStatementIndex(error) ?? -1]
     if (isUnknown) throw tellFailure(set, tabId, UNKNOWN_OUTCOME, failed, 'unknown')
     const outcome = hasCode(error, 'EDITS_UNDONE') ? 'nothing-saved' : undefined

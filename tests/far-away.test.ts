@@ -102,6 +102,20 @@ describe.each(['PostgreSQL', 'MySQL'] as const)('%s far away', (engine) => {
     expect(await names()).toEqual(['Canoe', 'Kettle', 'Lamp'])
   })
 
+  test('a row that was added in a transaction shows once that is committed', async () => {
+    const { page } = app
+    await page.getByRole('tab', { name: /^query-1/ }).click()
+    await run('BEGIN')
+    const commit = page.getByRole('button', { name: 'Commit transaction' })
+    await commit.waitFor()
+    await run(`INSERT INTO goods VALUES (4, 'Rope')`)
+    await page.getByText(/1 row/).first().waitFor()
+    await page.getByRole('tab', { name: /goods/ }).click()
+    await page.getByRole('gridcell', { name: 'Kettle', exact: true }).click()
+    await commit.click()
+    await page.getByRole('gridcell', { name: 'Rope', exact: true }).waitFor()
+  })
+
   if (engine === 'MySQL') return // which has no Safe Run
 
   test('a Safe Run is looked at and committed', async () => {
@@ -115,6 +129,6 @@ describe.each(['PostgreSQL', 'MySQL'] as const)('%s far away', (engine) => {
     await review.getByText('Lamp → Torch').waitFor()
     await review.getByRole('button', { name: /^Commit/ }).click()
     await review.getByText('Committed').waitFor()
-    expect(await names()).toEqual(['Canoe', 'Kettle', 'Torch'])
+    expect(await names()).toEqual(['Canoe', 'Kettle', 'Torch', 'Rope'])
   })
 })

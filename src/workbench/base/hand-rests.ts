@@ -11,6 +11,7 @@ export const ON_ITS_WAY_MS = 300
 let presses = 0
 let lastPointer = { x: -1, y: -1, at: -Infinity }
 let isActing = false
+let isAtButton = false // and not at one of a row
 // The movement that leads to the next press: where and when it began. It begins anew after a press and after a rest.
 let movement = { from: { x: -1, y: -1 }, since: -Infinity, isOver: false }
 let lastMove = { x: -1, y: -1, at: -Infinity }
@@ -19,6 +20,7 @@ if (typeof window !== 'undefined') {
   window.addEventListener('keydown', ({ repeat }) => void (repeat || presses++), true)
   window.addEventListener('pointerdown', notePointer, true)
   window.addEventListener('pointermove', noteMovement, true)
+  for (const press of ['keydown', 'pointerdown']) window.addEventListener(press, notePlace, true)
   for (const act of ['keydown', 'input', 'pointerdown', 'click']) {
     window.addEventListener(act, noteAct, true)
   }
@@ -32,6 +34,7 @@ export function watchHand(): () => boolean {
 
 /** Whether the user is among rows, in a dialog or in a field, and not just waiting for what a button does. */
 export function hasWorkInHand(): boolean {
+  if (isAtButton) return false // one that goes gives the focus to the rows
   const focused = typeof document === 'undefined' ? null : document.activeElement
   return focused?.closest('[role="grid"], [role="dialog"], [role="menu"], input, textarea') != null
 }
@@ -57,6 +60,11 @@ export function hadSetOutBefore(arrivedAt: number): boolean {
 /** Whether the hand has set out anew since then, and so has seen what changed. The time is that of an event. */
 export function hasSetOutSince(changedAt: number): boolean {
   return movement.since > changedAt
+}
+
+function notePlace({ target }: Event): void {
+  const button = target instanceof Element ? target.closest('button') : null
+  isAtButton = button !== null && !button.closest('[role="grid"]')
 }
 
 function noteAct(): void {

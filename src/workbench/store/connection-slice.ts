@@ -240,21 +240,22 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   }
 
   /**
-   * Commits one tab after the other. Stops at the first whose edits stay, and returns its id: its
-   * question or failure comes first.
+   * Commits one tab after the other, until the user gives the action up. Stops at the first whose edits stay, and
+   * returns its id: its question or failure comes first.
    */
-  async function commitAllEdits(): Promise<string | undefined> {
+  async function commitAllEdits(action: ConnectionActionGate): Promise<string | undefined> {
     for (const tabId of get().pendingEditsByTab.keys()) {
       await get()
         .commitPendingEdits({ tabId })
         .catch(() => {}) // the failure is shown beside the edits
       if (get().pendingEditsByTab.has(tabId)) return tabId
+      if (get().connectionActionGate !== action) break
     }
     return undefined
   }
 
   async function commitThenPerform(action: ConnectionActionGate): Promise<void> {
-    const unsavedTabId = await commitAllEdits()
+    const unsavedTabId = await commitAllEdits(action)
     if (get().connectionActionGate !== action) return
     if (unsavedTabId !== undefined && !get().prodGate) return
     set({ connectionActionGate: null })

@@ -69,7 +69,7 @@ export async function openTable(engine: TableEngine, create: readonly string[]) 
       .commitPendingEdits()
       .catch(() => {})
     await loaded()
-    return store().pendingEditsError?.message
+    return store().pendingEditsErrors.get(tab().id)?.message
   }
   return { server, store, bridge, tab, loaded, column, edits, edit, commit }
 }

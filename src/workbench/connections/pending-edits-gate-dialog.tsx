@@ -74,7 +74,9 @@ function Question({
 }) {
   const count = useSession((session) => pendingEditCount(session.pendingEditsByTab))
   const error = useSession(
-    (session) => session.connectionActionGate?.refusal ?? session.pendingEditsError?.message,
+    ({ connectionActionGate, pendingEditsErrors, pendingEditsByTab }) =>
+      connectionActionGate?.refusal ??
+      [...pendingEditsErrors].findLast(([tabId]) => pendingEditsByTab.has(tabId))?.[1].message,
   )
   const shown = useShownError()
   const resolve = useSession((session) => session.resolveConnectionAction)

@@ -24,9 +24,7 @@ export function useGridTexts(
   const cellButton = useCellButton(masking)
   const types = useCellTypes(tab, columns)
   const edits = useSession((session) => editsOf(session.pendingEditsByTab, tab.id))
-  const failure = useSession(({ pendingEditsError }) =>
-    pendingEditsError?.tabId === tab.id ? pendingEditsError : null,
-  )
+  const failure = useSession((session) => session.pendingEditsErrors.get(tab.id))
   const failed = useMemo(() => {
     const ids = new Set(failure?.editIds)
     const rowKeys = edits.flatMap((edit) =>

@@ -98,7 +98,10 @@ function connectionChange(session: Session, previous: Session): Announcements {
 }
 
 function commitFailure(session: Session, previous: Session): Announcements {
-  const { pendingEditsError: failure } = session
-  if (!failure || failure === previous.pendingEditsError) return {} // a second one may say the same
+  const { pendingEditsErrors: failures } = session
+  if (failures === previous.pendingEditsErrors) return {}
+  const [tabId, failure] = [...failures].at(-1) ?? []
+  // A second one may say the same, and one that goes leaves older ones.
+  if (!failure || failure === previous.pendingEditsErrors.get(tabId!)) return {}
   return { alert: `Commit failed: ${spoken(failure.message)}` }
 }

@@ -11,7 +11,7 @@ import {
 import { runCommand } from '../../commands/run-command'
 import { ReconnectButton, useMayReachAnother } from '../../connections/reconnect-button'
 import { discardColumns } from '../../store/edits/discard-edits'
-import { editsOf } from '../../store/edits/edits-by-tab'
+import { editsOf, errorsElsewhere } from '../../store/edits/edits-by-tab'
 import { findTable } from '../../store/tables/table-key'
 import type { GridModel } from '../grid-model'
 import type { GridCell } from '../selection-range'
@@ -31,10 +31,8 @@ const NOTE_MS = 10_000
 export function EditBars({ grid }: { grid: GridModel }) {
   const { tab } = grid
   const message = useGridMessage(({ message }) => (message?.tabId === tab.id ? message : null))
-  const failure = useSession(({ pendingEditsError, pendingEditsByTab }) =>
-    pendingEditsError?.tabId === tab.id && editsOf(pendingEditsByTab, tab.id).length > 0
-      ? pendingEditsError
-      : null,
+  const failure = useSession(({ pendingEditsErrors, pendingEditsByTab }) =>
+    editsOf(pendingEditsByTab, tab.id).length > 0 ? pendingEditsErrors.get(tab.id) : undefined,
   )
   const review = useSession(({ editConflicts }) =>
     editConflicts?.tabId === tab.id ? editConflicts : null,
@@ -77,7 +75,11 @@ export function EditBars({ grid }: { grid: GridModel }) {
     return (
       <Bar
         tone="danger"
-        onDismiss={() => useSession.setState({ pendingEditsError: null })}
+        onDismiss={() =>
+          useSession.setState(({ pendingEditsErrors }) => ({
+            pendingEditsErrors: errorsElsewhere(pendingEditsErrors, tab.id),
+          }))
+        }
         action={
           review ? (
             <Button

@@ -1,6 +1,6 @@
 // Takes back a paste or another change of many cells, which may have replaced values that the user typed.
 
-import { editsOf, errorElsewhere, withTabEdits } from '../../store/edits/edits-by-tab'
+import { editsOf, errorsElsewhere, withTabEdits } from '../../store/edits/edits-by-tab'
 import type { Session } from '../../store/session'
 import { useSession } from '../../store/use-session'
 import { clearGridMessage, useGridMessage, type GridMessage } from './grid-messages'
@@ -23,7 +23,7 @@ export function undoBulkEdit(tabId: string): boolean {
   if (!message?.undo || message.tabId !== tabId || !canUndo(session, message)) return false
   useSession.setState({
     pendingEditsByTab: withTabEdits(session.pendingEditsByTab, tabId, message.undo.before),
-    pendingEditsError: errorElsewhere(session.pendingEditsError, tabId),
+    pendingEditsErrors: errorsElsewhere(session.pendingEditsErrors, tabId),
   })
   clearGridMessage()
   return true

@@ -27,8 +27,8 @@ export function ChangesCluster() {
   const isWaiting = useSession(
     ({ committingTabs, activeTabId }) => isCommitting && committingTabs[0] !== activeTabId,
   )
-  const error = useSession(({ pendingEditsError, activeTabId }) =>
-    pendingEditsError?.tabId === activeTabId ? pendingEditsError.message : undefined,
+  const error = useSession(
+    (session) => session.pendingEditsErrors.get(session.activeTabId)?.message,
   )
   const conflictsAreSeen = useSession(
     (session) => engineCaps(session.activeConfig?.engine).editConflicts,

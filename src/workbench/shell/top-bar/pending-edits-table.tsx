@@ -13,7 +13,9 @@ const MOST_ROWS = 200 // a paste can stage thousands
 
 /** The staged edits of a tab one by one, each with a way to drop it. */
 export function PendingEditsTable({ edits }: { edits: readonly PendingEdit[] }) {
-  const failedIds = useSession((session) => session.pendingEditsError?.editIds)
+  const failedIds = useSession(
+    (session) => session.pendingEditsErrors.get(session.activeTabId)?.editIds,
+  )
   const discard = useSession((session) => session.discardPendingEdit)
   const masked = useColumnMasking(edits[0]?.tabId)
   return (

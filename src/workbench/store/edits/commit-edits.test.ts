@@ -265,7 +265,7 @@ test('the selected cell stays selected after a commit, and no other row takes it
 })
 
 test('a refused value is named, marks its edits and leaves all of them staged', async () => {
-  const { server, edit, edits, store, commit } = await open(
+  const { server, edit, edits, store, tab, commit } = await open(
     'postgres',
     'CREATE TABLE t (id int PRIMARY KEY, n int)',
     'INSERT INTO t VALUES (1, 1), (2, 2)',
@@ -273,7 +273,7 @@ test('a refused value is named, marks its edits and leaves all of them staged', 
   edit(0, 'n', '10')
   edit(1, 'n', 'ten')
   expect(await commit()).toMatch(/^Edit 2 of 2 .*"ten".*Nothing was saved\.$/)
-  expect(store().pendingEditsError?.editIds).toEqual([edits()[1]!.id])
+  expect(store().pendingEditsErrors.get(tab().id)?.editIds).toEqual([edits()[1]!.id])
   expect(edits()).toHaveLength(2)
   expect(await server.elsewhere('SELECT n FROM t ORDER BY id')).toEqual([1, 2])
 })
@@ -423,6 +423,23 @@ test('a commit that is asked for during another one waits, and saves what was st
   expect(await stored('t')).toEqual([12, 0, 0])
   expect(await stored('u')).toEqual([10])
   expect(edits()).toHaveLength(1)
+
+  // A rollback would take back what was to be saved before the transaction. Each table says why it is not saved.
+  const u = tab().id
+  store().setActiveTab(t)
+  edit(1, 'n', 'none')
+  release = holdCommits()
+  const refused = commit()
+  const waiting = store().commitPendingEdits({ tabId: u })
+  let begin = (_state: string) => {}
+  bridge.answers['txn.begin'] = () => new Promise((resolve) => (begin = resolve))
+  void store().beginTxn()
+  release()
+  await refused
+  begin('active')
+  await expect(waiting).rejects.toThrow('A transaction began')
+  expect(await stored('u')).toEqual([10])
+  expect([...store().pendingEditsErrors.keys()]).toEqual([t, u])
 })
 
 test.each(engines)(

@@ -26,7 +26,7 @@ import { findTable, tablePkNames } from '../tables/table-key'
 import { buildEditBatch, type EditBatch } from './build-edit-batch'
 import type { StatementConflict } from './edit-conflicts'
 import { commitInTurn, commitOf, settleAsked, withdrawCommit } from './commits-in-turn'
-import { editsOf, errorElsewhere, withTabEdits } from './edits-by-tab'
+import { editsOf, errorsElsewhere, withError, withTabEdits } from './edits-by-tab'
 import { overlayRows, pendingInsertsFor } from './overlay-rows'
 import { findGone } from './find-gone'
 import { findMissingMembers } from './missing-members'
@@ -52,6 +52,10 @@ const UNKNOWN_OUTCOME =
 
 const NOT_BEGUN =
   'The connection changed while these changes waited for another table. Commit them again.'
+
+// A rollback would take back what the user had saved before the transaction, and nothing what was meant to be in it.
+const OTHER_TRANSACTION =
+  'A transaction began or ended while these changes waited for another table. Commit them again.'
 
 type Edits = readonly PendingEdit[]
 
@@ -105,9 +109,12 @@ export async function commitPendingEdits(
     return
   }
 
-  const { activeConfig } = get()
+  const { activeConfig, txnState } = get()
   await commitInTurn({ set, get }, tabId, async (edits) => {
     if (get().activeConfig !== activeConfig) throw tellFailure(set, tabId, NOT_BEGUN)
+    if ((get().txnState === 'none') !== (txnState === 'none')) {
+      throw tellFailure(set, tabId, OTHER_TRANSACTION)
+    }
     const build = batchBuilder(get(), tabId)
     const repeated = await findRepeatedTimes(get, edits)
     if (repeated) throw tellFailure(set, tabId, repeated.message, repeated.editIds)
@@ -137,8 +144,8 @@ async function send(
 ): Promise<void> {
   const { activeConfig, connectionGen, txnState } = get()
   const editIds = edits.map(({ id }) => id)
-  set(({ pendingEditsError }) => ({
-    pendingEditsError: errorElsewhere(pendingEditsError, tabId),
+  set(({ pendingEditsErrors }) => ({
+    pendingEditsErrors: errorsElsewhere(pendingEditsErrors, tabId),
     commitInFlightIds: editIds,
   }))
   let left = edits // not saved yet
@@ -275,7 +282,10 @@ function tellFailure(
   outcome?: PendingEditsError['outcome'],
   { goneColumns, code }: Pick<PendingEditsError, 'goneColumns' | 'code'> = {},
 ): Error {
-  set({ pendingEditsError: { message, editIds, tabId, outcome, goneColumns, code } })
+  const failure = { message, editIds, outcome, goneColumns, code }
+  set(({ pendingEditsErrors }) => ({
+    pendingEditsErrors: withError(pendingEditsErrors, tabId, failure),
+  }))
   return new Error(message)
 }
 

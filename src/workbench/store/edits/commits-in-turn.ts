@@ -1,6 +1,7 @@
 // The commits that were asked for and have not ended. One runs at a time, and the others wait for it, at most one for each
 // tab. Each saves what was staged when it was last asked for: what the user types while it waits is staged for the next.
 
+import { answeredSoFar } from '../query/primary-requests'
 import type { SessionGet, SessionSet } from '../session'
 import { editsOf } from './edits-by-tab'
 import type { PendingEdit } from './pending-edit'
@@ -59,7 +60,10 @@ export function commitInTurn(
 
   async function run(): Promise<void> {
     try {
-      if (ahead) await ahead.catch(() => {}) // whoever asked for it learns of its failure
+      if (ahead) {
+        await ahead.catch(() => {}) // whoever asked for it learns of its failure
+        await answeredSoFar(get()) // such as a BEGIN
+      }
       if (!own.isAmong()) return
       const ids = new Set(editsOf(get().pendingEditsByTab, tabId).map(({ id }) => id))
       own.left = own.left.filter(({ id }) => ids.has(id)) // the others were discarded meanwhile

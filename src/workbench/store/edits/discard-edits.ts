@@ -4,7 +4,7 @@ import { counted } from '../../../shared/plural'
 import { sameTarget } from '../../../shared/recovery/same-target'
 import { useSession } from '../use-session'
 import { useUpdateToasts } from '../use-update-toasts'
-import { editsOf, errorElsewhere, withTabEdits } from './edits-by-tab'
+import { editsOf, errorsElsewhere, withTabEdits } from './edits-by-tab'
 import { isChangedCell, isNewRow, type PendingEdit } from './pending-edit'
 import { withReturned } from './stage-edits'
 
@@ -20,7 +20,7 @@ export function discardColumns(columns: readonly string[], tabId: string): void 
   discardOnly(
     (edit, holder) => holder === tabId && isChangedCell(edit) && columns.includes(edit.column),
   )
-  useSession.setState(({ pendingEditsByTab, pendingEditsError }) => {
+  useSession.setState(({ pendingEditsByTab, pendingEditsErrors }) => {
     const edits = editsOf(pendingEditsByTab, tabId).map((edit) => {
       if (!isNewRow(edit)) return edit
       const values = Object.entries(edit.values).filter(([column]) => !columns.includes(column))
@@ -28,7 +28,7 @@ export function discardColumns(columns: readonly string[], tabId: string): void 
     })
     return {
       pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, edits),
-      pendingEditsError: errorElsewhere(pendingEditsError, tabId),
+      pendingEditsErrors: errorsElsewhere(pendingEditsErrors, tabId),
     }
   })
 }

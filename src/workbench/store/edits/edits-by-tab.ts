@@ -2,7 +2,12 @@
 // is drawn again only when its own list is another one.
 
 import type { SessionSet } from '../session'
-import type { PendingEdit, PendingEdits, PendingEditsError } from './pending-edit'
+import type {
+  PendingEdit,
+  PendingEdits,
+  PendingEditsError,
+  PendingEditsErrors,
+} from './pending-edit'
 
 const none: readonly PendingEdit[] = []
 
@@ -37,12 +42,18 @@ export function withoutTabEdits(edits: PendingEdits, tabIds: Iterable<string>): 
   return kept.size === edits.size ? edits : kept
 }
 
-/** The failure that is shown, unless it is this tab's, which counts no more. */
-export function errorElsewhere(
-  error: PendingEditsError | null,
+/** Adds why a tab's edits were not saved, behind those of the other tabs. */
+export function withError(
+  errors: PendingEditsErrors,
   tabId: string,
-): PendingEditsError | null {
-  return error?.tabId === tabId ? null : error
+  error: PendingEditsError,
+): PendingEditsErrors {
+  return new Map([...errorsElsewhere(errors, tabId), [tabId, error]])
+}
+
+/** The failures that are shown, without this tab's, which counts no more. */
+export function errorsElsewhere(errors: PendingEditsErrors, tabId: string): PendingEditsErrors {
+  return errors.has(tabId) ? new Map([...errors].filter(([id]) => id !== tabId)) : errors
 }
 
 /**
@@ -58,7 +69,7 @@ export function restampEdits(edits: PendingEdits, connectionGen: number): Pendin
 export function discardAllPendingEdits(set: SessionSet): void {
   set({
     pendingEditsByTab: new Map(),
-    pendingEditsError: null,
+    pendingEditsErrors: new Map(),
     editConflicts: null,
     editConflictsOpen: false,
   })

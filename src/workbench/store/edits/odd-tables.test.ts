@@ -159,7 +159,7 @@ test('a key that SELECT * leaves out finds its rows as any other', async () => {
 test.each(['MyISAM', 'Aria'])(
   '%s saves each change, and only the others stay staged',
   async (type) => {
-    const { server, store, edit, edits, commit } = await open(
+    const { server, store, tab, edit, edits, commit } = await open(
       'mysql',
       `CREATE TABLE t (id int AUTO_INCREMENT PRIMARY KEY, n tinyint) ENGINE = ${type}`,
       'INSERT INTO t (n) VALUES (1), (2), (3)',
@@ -170,7 +170,7 @@ test.each(['MyISAM', 'Aria'])(
       /^Edit 3 of 4 .* failed: Out of range.* 2 changes are saved all the same/,
     )
     expect(edits()).toHaveLength(2)
-    expect(store().pendingEditsError!.editIds).toEqual([edits()[0]!.id])
+    expect(store().pendingEditsErrors.get(tab().id)!.editIds).toEqual([edits()[0]!.id])
     store().updatePendingInsert(edits()[0]!.id, 'n', '100')
     expect(await commit()).toBeUndefined()
     expect(await server.elsewhere('SELECT n FROM t ORDER BY id')).toEqual([10, 2, 3, 20, 100, 30])
@@ -288,7 +288,7 @@ test.each<TableEngine>(['postgres', 'mysql', 'sqlite'])(
     store().insertRow({ id: '4', old: 'z', name: 'new' })
     await server.elsewhere('ALTER TABLE t DROP COLUMN old')
     expect(await commit()).toMatch(/^The table no longer has the column old\. Discard/)
-    discardColumns(store().pendingEditsError!.goneColumns!, tab().id)
+    discardColumns(store().pendingEditsErrors.get(tab().id)!.goneColumns!, tab().id)
     expect(await commit()).toBeUndefined()
     expect(await server.elsewhere('SELECT name FROM t ORDER BY id')).toEqual(['a', 'y', 'new'])
   },
@@ -362,7 +362,7 @@ test('the date style of a session hides no row, and makes no change of somebody 
 })
 
 test('MariaDB gets no number for a member of an ENUM or a SET', async () => {
-  const { server, store, edit, commit } = await open(
+  const { server, store, tab, edit, commit } = await open(
     'mysql',
     `CREATE TABLE t (id int PRIMARY KEY, size enum('small','medium','large'), parts set('a','b'),
        year enum('1','2','3'))`,
@@ -374,7 +374,7 @@ test('MariaDB gets no number for a member of an ENUM or a SET', async () => {
   edit(0, 'size', 'LARGE')
   store().insertRows([{ id: '2', parts: '3' }])
   expect(await commit()).toMatch(/^"3" is none of the values that parts/)
-  store().updatePendingInsert(store().pendingEditsError!.editIds[0]!, 'parts', 'a,b')
+  store().updatePendingInsert(store().pendingEditsErrors.get(tab().id)!.editIds[0]!, 'parts', 'a,b')
   expect(await commit()).toBeUndefined()
   const stored = await server.elsewhere(
     `SELECT concat_ws(' ', size, parts, year) FROM t ORDER BY id`,
@@ -474,7 +474,7 @@ test('Undo brings discarded edits back beside what was staged since', async () =
 })
 
 test('MariaDB is not asked for a row by a time that occurs twice', async () => {
-  const { server, store, loaded, edit, edits, commit } = await open(
+  const { server, store, tab, loaded, edit, edits, commit } = await open(
     'mysql',
     'CREATE TABLE t (at timestamp PRIMARY KEY, n int)',
   )
@@ -502,7 +502,7 @@ test('MariaDB is not asked for a row by a time that occurs twice', async () => {
   edit(0, 'n', '1')
   edit(1, 'n', '2')
   expect(await commit()).toMatch(/^2026-10-25 02:05:00 occurs twice/)
-  expect(store().pendingEditsError!.editIds).toEqual([edits()[0]!.id])
+  expect(store().pendingEditsErrors.get(tab().id)!.editIds).toEqual([edits()[0]!.id])
   await expect(store().duplicateRow(0)).rejects.toThrow('occurs twice')
   store().discardPendingEdit(edits()[0]!.id)
   expect(await commit()).toBeUndefined()

@@ -92,8 +92,9 @@ export interface PendingEditsError {
   readonly editIds: readonly string[]
   readonly goneColumns?: readonly string[] | undefined // somebody has dropped them, so their edits can't be saved
   readonly code?: ErrorCode | undefined // where the page must know which error it is
-  readonly tabId: string
 }
+
+export type PendingEditsErrors = ReadonlyMap<string, PendingEditsError> // of each tab's last commit, by tab id
 
 export interface EditConflictReview {
   readonly tabId: string

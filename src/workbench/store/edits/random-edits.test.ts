@@ -333,9 +333,9 @@ test.each(walks)('%s, %s, walk %i', async (engine, name, seed) => {
         .commitPendingEdits()
         .catch(() => {})
       await loaded()
-      const { editConflicts: review, pendingEditsError: error } = store()
+      const { editConflicts: review, pendingEditsErrors: errors } = store()
       if (!review) {
-        expect(error, log.join('\n')).toBeNull()
+        expect([...errors.values()], log.join('\n')).toEqual([])
         expect(missed, `overwritten unseen\n${log.join('\n')}`).toEqual([])
         await type([...staged.values()], inserted)
         staged.clear()

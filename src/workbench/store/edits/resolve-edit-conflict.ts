@@ -4,7 +4,7 @@
 import { reloadTableTab } from '../tables/load-table-tab'
 import type { Session, SessionGet, SessionSet } from '../session'
 import { conflictSummary, keepMine, takeTheirs } from './edit-conflicts'
-import { editsOf, errorElsewhere, withTabEdits } from './edits-by-tab'
+import { editsOf, errorsElsewhere, withError, withTabEdits } from './edits-by-tab'
 import type { EditConflictItem } from './pending-edit'
 
 export function resolveEditConflict(
@@ -28,9 +28,9 @@ export function resolveEditConflict(
 
 /** Drops what is said of a tab's last commit. That of another tab stays until the user has seen to it. */
 export function withoutReview(tabId: string) {
-  return ({ editConflicts, pendingEditsError }: Session): Partial<Session> => ({
+  return ({ editConflicts, pendingEditsErrors }: Session): Partial<Session> => ({
     ...(editConflicts?.tabId === tabId && { editConflicts: null, editConflictsOpen: false }),
-    pendingEditsError: errorElsewhere(pendingEditsError, tabId),
+    pendingEditsErrors: errorsElsewhere(pendingEditsErrors, tabId),
   })
 }
 
@@ -40,9 +40,10 @@ export function openReview(
   othersSaved: boolean | undefined,
 ) {
   const editIds = items.flatMap((item) => item.editIds)
-  return {
+  const failure = { message: conflictSummary(items), editIds }
+  return ({ pendingEditsErrors }: Session) => ({
     editConflicts: { tabId, items, ...(othersSaved && { othersSaved }) },
     editConflictsOpen: true,
-    pendingEditsError: { message: conflictSummary(items), editIds, tabId },
-  }
+    pendingEditsErrors: withError(pendingEditsErrors, tabId, failure),
+  })
 }

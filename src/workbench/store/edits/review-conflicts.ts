@@ -46,8 +46,12 @@ export async function reviewConflicts(
   showCurrentRows(set, get, tabId, items)
   // A review that the user is in stays. The next commit of this tab finds its conflicts again.
   const isInAnother = get().editConflictsOpen && get().editConflicts?.tabId !== tabId
-  if (items.length > 0 && !isInAnother) {
-    set({ ...openReview(tabId, items, othersSaved), editConflictsOpen: handRests() })
+  if (items.length > 0) {
+    set((session) => {
+      const review = openReview(tabId, items, othersSaved)(session)
+      const { pendingEditsErrors } = review
+      return isInAnother ? { pendingEditsErrors } : { ...review, editConflictsOpen: handRests() }
+    })
   }
   void reloadTableTab(set, get, tabId, { rows: 'same' }) // others may have changed too
 }

@@ -132,7 +132,9 @@ test('production asks before edits are saved, and read-only safe mode refuses', 
   edit(0, 'name', 'Cy')
   await store().changeSettings(() => ({ connectionSafeMode: { a: 'read-only' } }))
   await store().commitPendingEdits()
-  expect(store().pendingEditsError?.message).toContain('Safe mode is set to read-only')
+  expect(store().pendingEditsErrors.get(tab().id)?.message).toContain(
+    'Safe mode is set to read-only',
+  )
   expect(edits()).toHaveLength(1)
 })
 

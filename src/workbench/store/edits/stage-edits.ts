@@ -9,7 +9,7 @@ import type { SessionGet, SessionSet } from '../session'
 import { freshId } from '../tabs/workbench-tab'
 import { cellToText } from '../tables/cell-to-text'
 import { dateReader, requirePk, requireTableTarget, type EditTarget } from './edit-target'
-import { editsOf, errorElsewhere, withTabEdits } from './edits-by-tab'
+import { editsOf, errorsElsewhere, withTabEdits } from './edits-by-tab'
 import { isNoopEdit } from './is-noop-edit'
 import { isNewRow, type NewRow, type PendingEdit } from './pending-edit'
 import { readingOf } from './reading'
@@ -193,14 +193,14 @@ export function updatePendingInserts(
 /** Discards the edits with these ids, which all belong to one tab. */
 export function discardPendingEdits(set: SessionSet, editIds: readonly string[]): void {
   const ids = new Set(editIds)
-  set(({ pendingEditsByTab, pendingEditsError }) => {
+  set(({ pendingEditsByTab, pendingEditsErrors }) => {
     const holder = [...pendingEditsByTab].find(([, edits]) => edits.some(({ id }) => ids.has(id)))
     if (!holder) return {}
     const [tabId, edits] = holder
     const kept = edits.filter(({ id }) => !ids.has(id))
     return {
       pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, kept),
-      pendingEditsError: errorElsewhere(pendingEditsError, tabId),
+      pendingEditsErrors: errorsElsewhere(pendingEditsErrors, tabId),
     }
   })
 }
@@ -308,8 +308,8 @@ function store(
   staged: Staged,
   { keepsError = false }: { keepsError?: boolean } = {},
 ): void {
-  set(({ pendingEditsByTab, pendingEditsError }) => ({
+  set(({ pendingEditsByTab, pendingEditsErrors }) => ({
     pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, [...staged.values()]),
-    ...(!keepsError && { pendingEditsError: errorElsewhere(pendingEditsError, tabId) }),
+    ...(!keepsError && { pendingEditsErrors: errorsElsewhere(pendingEditsErrors, tabId) }),
   }))
 }

@@ -6,11 +6,11 @@ import { useUpdateToasts } from '../use-update-toasts'
 
 export function tellUnsaved(set: SessionSet, get: SessionGet, tabId: string): void {
   const { push, dismiss } = useUpdateToasts.getState()
-  const { pendingEditsError, editConflicts, connectionActionGate, activeTabId, canvasMode, tabs } =
+  const { pendingEditsErrors, editConflicts, connectionActionGate, activeTabId, canvasMode, tabs } =
     get()
   const id = `not-saved-${tabId}`
   const tab = tabs.find((candidate) => candidate.id === tabId)
-  const error = pendingEditsError?.tabId === tabId ? pendingEditsError : undefined
+  const error = pendingEditsErrors.get(tabId)
   const isInFront = activeTabId === tabId && canvasMode === 'database'
   const isSaved = !error && editConflicts?.tabId !== tabId
   // A question about leaving the connection shows the reason itself.
@@ -23,7 +23,7 @@ export function tellUnsaved(set: SessionSet, get: SessionGet, tabId: string): vo
   push({
     id,
     tone: 'warn',
-    title: `Not saved: ${tab.title}`,
+    title: `${error?.outcome === 'unknown' ? 'Perhaps not saved' : 'Not saved'}: ${tab.title}`,
     ...(error && { detail: error.message }),
     actions: [{ label: 'Show', run: show }],
   })

@@ -57,6 +57,13 @@ export async function sendForTab<Answer>(
   }
 }
 
+/** Waits until all that was sent so far is answered, and its senders know what became of the transaction. */
+export async function answeredSoFar({ activeConfig }: Session): Promise<void> {
+  const sent = inFlight.filter(({ session }) => session === activeConfig)
+  await Promise.all(sent.map(({ ended }) => ended))
+  await new Promise((resolve) => setTimeout(resolve))
+}
+
 /** Takes note that nobody waits for a tab's reads any more, and returns them. What saves something goes on. */
 export function giveUpReads({ activeConfig }: Session, tabId: string): readonly PrimaryRequest[] {
   const reads = inFlight.filter(

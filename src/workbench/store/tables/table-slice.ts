@@ -7,7 +7,7 @@ import type {
   EditConflictReview,
   NewRow,
   PendingEdits,
-  PendingEditsError,
+  PendingEditsErrors,
 } from '../edits/pending-edit'
 import { resolveEditConflict } from '../edits/resolve-edit-conflict'
 import {
@@ -44,7 +44,7 @@ import {
 export interface TableSlice {
   pendingEditsByTab: PendingEdits
   committingTabs: readonly string[] // whose edits are being saved; all but the first wait for their turn
-  pendingEditsError: PendingEditsError | null
+  pendingEditsErrors: PendingEditsErrors
   commitInFlightIds: readonly string[]
   editConflicts: EditConflictReview | null
   editConflictsOpen: boolean
@@ -169,7 +169,7 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
   return {
     pendingEditsByTab: new Map(),
     committingTabs: [],
-    pendingEditsError: null,
+    pendingEditsErrors: new Map(),
     commitInFlightIds: [],
     editConflicts: null,
     editConflictsOpen: false,

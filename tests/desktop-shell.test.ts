@@ -137,7 +137,8 @@ test('a page that is stopped on its way is loaded again', async () => {
     await page.route(part, () => void (isHeld = true), { times: 1 }) // it gets no answer
     await leave(page, 'about:blank')
     await vi.waitUntil(() => isHeld)
-    await devTools.send('Page.stopLoading') // as Escape does
+    // As Escape does. The browser takes it only once it has left the former page.
+    await vi.waitFor(() => devTools.send('Page.stopLoading'))
     await page.getByRole('heading', { name: 'New connection' }).waitFor()
   }
 })

@@ -230,9 +230,13 @@ describe('opening', () => {
       `COPY (SELECT range AS id, hash(range)::varchar AS a, [range] AS b FROM range(2000000))
        TO '${large.replaceAll("'", "''")}' (FORMAT json, ARRAY true)`,
     )
-    const opening = connect([large])
+    const earlier = worker.events.length
+    const opening = connect(Array.from({ length: 9 }, () => large))
     opening.catch(() => {})
-    const isUnderWay = () => worker.events.some(({ kind }) => kind === 'openingProgress')
+    const isUnderWay = () =>
+      worker.events
+        .slice(earlier)
+        .some((event) => event.kind === 'openingProgress' && event.percent !== null)
     await expect.poll(isUnderWay).toBe(true)
     await worker.ask('connectCancel', {})
     await expect(opening).rejects.toThrow('The connect was cancelled.')

@@ -157,6 +157,11 @@ export class PostgresConnection {
     return this.#sessions?.auxRefusedAt !== undefined
   }
 
+  /** The second session still logs in, and may yet be refused. */
+  get awaitsSecondSession(): boolean {
+    return this.#sessions?.opening !== undefined
+  }
+
   get customTypes(): CustomTypes | undefined {
     return this.#sessions?.customTypes
   }

@@ -261,9 +261,11 @@ async function describeColumns(
     if (oids.length > 0) await customTypes.learn(aux, oids)
     if (tables.length > 0) await sourceNames.learn(aux, tables)
   }
-  if (session.role === 'aux') await learn(session).catch(() => {})
-  else if (connection.hasOneSession) {
-    if (!session.isInTransaction) await learn(session).catch(() => {}) // a failure would abort it
+  const mayAskHere = !session.isInTransaction // a failure would abort it
+  if (session.role === 'aux' || (mayAskHere && connection.awaitsSecondSession)) {
+    await learn(session).catch(() => {})
+  } else if (connection.hasOneSession) {
+    if (mayAskHere) await learn(session).catch(() => {})
   } else if (oids.length + tables.length > 0 && !customTypes.isAwaited) {
     customTypes.isAwaited = true // later reads do not wait a second time for the same answer
     const learnt = connection.sideSession

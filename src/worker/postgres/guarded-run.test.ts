@@ -128,14 +128,16 @@ describe.each(['postgres15', 'postgres18'] as const)('on %s', (server) => {
   })
 })
 
-/** Counts how often the client speaks after the server has answered. */
+/** Counts how often the client speaks after the server has answered, on the connection that last asked for the orders. */
 async function startCounter(server: { host: string; port: number }) {
-  let turns = 0
+  let asking = { turns: 0 }
   const listener = createServer((near) => {
     const far = connect(server.port, server.host)
+    const own = { turns: 0 }
     let hasAnswered = true
-    near.on('data', () => {
-      if (hasAnswered) turns++
+    near.on('data', (sent) => {
+      if (sent.includes('FROM orders')) asking = own
+      if (hasAnswered) own.turns++
       hasAnswered = false
     })
     far.on('data', () => (hasAnswered = true))
@@ -145,5 +147,5 @@ async function startCounter(server: { host: string; port: number }) {
   await once(listener.listen(0, '127.0.0.1'), 'listening')
   onTestFinished(() => void listener.close())
   const { port } = listener.address() as AddressInfo
-  return { address: { host: '127.0.0.1', port }, turns: () => turns }
+  return { address: { host: '127.0.0.1', port }, turns: () => asking.turns }
 }

@@ -90,12 +90,12 @@ async function opened(): Promise<void> {
     .toBe('Shop - Ketrel')
 }
 
-/** Types it and runs it, again if the editor was not there yet. */
+/** Types it and runs it, again if the editor was not there yet, or only for the end, which it then asks about. */
 async function run(dataFolder: string, number: string): Promise<void> {
   await expect
     .poll(
       async () => {
-        await pressKeys('ctrl+a', ...'select', 'space', ...number, 'ctrl+Return')
+        await pressKeys('Escape', 'ctrl+a', ...'select', 'space', ...number, 'ctrl+Return')
         return answered(dataFolder)
       },
       { interval: 1_000 },

@@ -131,7 +131,7 @@ test('a window that is closed as soon as it shows ends the application quietly',
 test('a page that is stopped on its way is loaded again', async () => {
   const { page } = await start()
   const devTools = await page.context().newCDPSession(page)
-  for (const part of ['**/index.html', '**/assets/*.js']) {
+  for (const part of ['**/index.html', '**/first-paint.js']) {
     await page.waitForLoadState()
     let isHeld = false
     await page.route(part, () => void (isHeld = true), { times: 1 }) // it gets no answer

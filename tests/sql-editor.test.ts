@@ -1,6 +1,6 @@
 // From the first letter of a statement to its rows, its error and its end.
 
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
 import { connectInWindow } from './support/connect-in-window'
 import { paste } from './support/paste'
@@ -56,6 +56,29 @@ test('a join is completed from its foreign key, and runs with one key', async ()
   await page.keyboard.type(' > 10')
   await page.keyboard.press('Control+Enter')
   await expect.poll(() => rows().last().textContent()).toContain('Ilse')
+})
+
+test('what is typed before the editor has loaded stays, runs, and goes on at the caret', async () => {
+  const early = await startApplication()
+  onTestFinished(() => early.quit())
+  const { page } = early
+  let release = () => {}
+  await page.route('**/monaco-sql-editor-*.js', async (route) => {
+    await new Promise<void>((resolve) => (release = resolve))
+    await route.continue()
+  })
+  await connectInWindow(page, database)
+  const field = page.getByRole('textbox', { name: 'SQL editor' })
+  await expect.poll(() => field.evaluate((field) => field === document.activeElement)).toBe(true)
+  await page.keyboard.type('select 12;\nselect 3')
+  await page.keyboard.press('Control+Enter') // the statement at the caret
+  await expect.poll(() => page.getByRole('gridcell').last().textContent()).toBe('3')
+  await field.press('ArrowUp') // between 1 and 2
+  release()
+  await page.locator('.monaco-editor').waitFor()
+  await page.keyboard.type('34')
+  await page.keyboard.press('Control+Enter')
+  await expect.poll(() => page.getByRole('gridcell').last().textContent()).toBe('1342')
 })
 
 test('screen readers read the text, and a busy machine still selects all of it', async () => {

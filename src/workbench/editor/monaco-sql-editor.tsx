@@ -1,16 +1,18 @@
 // The code editor itself. It is a separate module, loaded when the first editor is shown.
 
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { markFindings } from './migrations/mark-findings'
 import { useSession } from '../store/use-session'
 import type { Caret, EditorCursor } from '../store/use-workbench'
 import { useWorkbench } from '../store/use-workbench'
 import type { TextRange } from '../store/tabs/workbench-tab'
-import { onceTypingRests, takeIdleFocus } from '../ui/focus-work'
+import { takeIdleFocus } from '../ui/focus-work'
 import { documentOf, type EditorDocument } from './editor-documents'
 import { bindEditorKeys } from './editor-keys'
+import { editorLineHeight } from './editor-line-height'
 import { KETREL_THEME_ID } from './editor-theme'
+import { takeOver } from './hand-over'
 import { rememberFocusedEditor } from './last-focused-editor'
 import { markStatements } from './mark-statements'
 import { monaco } from './monaco'
@@ -18,6 +20,7 @@ import { keepCaretsOnReplaceAll } from './note-carets'
 import { replaceText } from './replace-text'
 import { createTextReporter, type TextReporter } from './text-reporter'
 import { sqlLanguageId } from './sql-language'
+import { useFocusNonce } from './use-focus-nonce'
 import './editor.css'
 
 export interface MonacoSqlEditorProps {
@@ -56,8 +59,6 @@ export type SqlEditor = monaco.editor.IStandaloneCodeEditor
 
 const MOST_TOLD = 50
 
-let answeredFocusNonce = 0
-
 export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   const { value, tabId, readOnly = false, focusNonce = 0, hideOverviewRuler = false } = props
   const { isDocument = false } = props
@@ -78,7 +79,7 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   const options: monaco.editor.IEditorOptions & monaco.editor.IGlobalEditorOptions = {
     readOnly,
     fontSize: props.fontSize ?? settingsFontSize,
-    lineHeight: lineHeightOf(props.fontSize ?? settingsFontSize),
+    lineHeight: editorLineHeight(props.fontSize ?? settingsFontSize),
     wordWrap: wrapsLines,
     wordWrapOverride1: wrapsLines, // or long lines would wrap for screen readers, whatever the user chose
     folding: !isDocument,
@@ -113,7 +114,8 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   const actions = useEffectEvent(() => props)
   const firstOptions = useEffectEvent(() => options)
 
-  useEffect(() => {
+  // These run before the browser hands out another key, or what is typed meanwhile would be lost.
+  useLayoutEffect(() => {
     const remeasure = () => monaco.editor.remeasureFonts()
     remeasure() // the font may have been changed since the last editor
     const editor = monaco.editor.create(box.current!, {
@@ -182,7 +184,7 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     return shown
   })
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const editor = editorRef.current!
     const shown = openText()
     textRef.current = shown.model.getValue()
@@ -190,6 +192,12 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     editor.setModel(shown.model)
     if (shown.viewState) editor.restoreViewState(shown.viewState)
     else editor.handleInitialized?.() // or its lines are drawn twice, first without colours
+    const left = takeOver(tabId)
+    if (left) {
+      const [start, end] = [left.start, left.end].map((at) => shown.model.getPositionAt(at))
+      editor.setSelection(monaco.Range.fromPositions(start!, end))
+      editor.focus()
+    }
     tellCaret(editor)
     return () => {
       leaveText()
@@ -197,16 +205,9 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     }
   }, [tabId])
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (useSession.getState().activeTabId === tabId) takeIdleFocus(editorRef.current)
   }, [tabId])
-
-  useEffect(() => {
-    // A dialog that opened before its editor had loaded has kept the focus itself.
-    const dialog = box.current!.closest('[data-modal]')
-    if (!dialog) return
-    onceTypingRests(() => dialog === document.activeElement && editorRef.current?.focus())
-  }, [])
 
   useEffect(() => {
     tellTextRef.current = props.onChange
@@ -247,11 +248,7 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     [checksMigration],
   )
 
-  useEffect(() => {
-    if (focusNonce === 0 || focusNonce === answeredFocusNonce) return
-    answeredFocusNonce = focusNonce
-    editorRef.current!.focus()
-  }, [focusNonce])
+  useFocusNonce(focusNonce, () => editorRef.current!.focus())
 
   return <div ref={box} className="h-full min-h-0 w-full" />
 }
@@ -302,10 +299,6 @@ const fixedOptions: monaco.editor.IStandaloneEditorConstructionOptions = {
   stickyScroll: { enabled: false },
   find: { addExtraSpaceOnTop: false },
   hover: { above: false }, // over the first lines, it would hide the tabs
-}
-
-function lineHeightOf(fontSize: number): number {
-  return Math.round((fontSize * 20) / 13)
 }
 
 function caretOf(editor: SqlEditor): Caret | undefined {

@@ -1,8 +1,7 @@
-import { createContext, use, type KeyboardEvent } from 'react'
+import { PlainEditor } from '../editor/plain-editor'
 import { cn } from '../ui/cn'
 import { lazyNamed } from '../ui/lazy-named'
 import type { OsCaret } from './caret-text'
-import { isRunShortcut } from './is-run-shortcut'
 import type { OsEditorLanguage } from './os-completions'
 
 export interface OsCodeEditorProps {
@@ -20,46 +19,17 @@ export interface OsCodeEditorProps {
   className?: string // gives it its height
 }
 
-const ShownEditor = createContext<OsCodeEditorProps | null>(null)
-
-const MonacoOsEditor = lazyNamed(
-  () => import('./monaco-os-editor'),
-  'MonacoOsEditor',
-  <PlainEditor />,
-)
+const MonacoOsEditor = lazyNamed(() => import('./monaco-os-editor'), 'MonacoOsEditor', EarlyEditor)
 
 /** An editor for query DSL or OpenSearch SQL. */
 export function OsCodeEditor(props: OsCodeEditorProps) {
   return (
     <div className={cn('min-h-0 bg-background', props.className)}>
-      <ShownEditor value={props}>
-        <MonacoOsEditor {...props} />
-      </ShownEditor>
+      <MonacoOsEditor {...props} />
     </div>
   )
 }
 
-/** A plain field that takes the typing until the code editor has been loaded. */
-function PlainEditor() {
-  const { value, onChange, ariaLabel, onRun, readOnly = false } = use(ShownEditor)!
-
-  function runWithKeys(event: KeyboardEvent) {
-    if (!onRun || !isRunShortcut(event)) return
-    event.preventDefault()
-    event.stopPropagation()
-    onRun()
-  }
-
-  return (
-    <textarea
-      value={value}
-      onChange={(event) => onChange?.(event.target.value)}
-      onKeyDown={runWithKeys}
-      readOnly={readOnly}
-      aria-label={ariaLabel}
-      spellCheck={false}
-      wrap="off"
-      className="block size-full resize-none py-2 pl-14 font-mono text-13/5 outline-none"
-    />
-  )
+function EarlyEditor({ onCaret: _countsOtherwise, ...editor }: OsCodeEditorProps) {
+  return <PlainEditor {...editor} />
 }

@@ -15,7 +15,7 @@ import { LongText } from '../ui/long-text'
 const FixWithAi = lazyNamed(
   () => import('../ai/tasks/fix-with-ai'),
   'FixWithAi',
-  <div className="h-6" />,
+  () => <div className="h-6" />,
 )
 
 /** How the run ended, and the statement at which it did. */

@@ -1,7 +1,7 @@
 // Loads the code of a screen when it is first shown. React's `lazy` would be slower: behind a `Suspense` a
 // screen is held back for 300 ms, and ours come from the disk in a tenth of that.
 
-import { useEffect, type ComponentType, type ReactNode } from 'react'
+import { useEffect, type ComponentType } from 'react'
 import { create } from 'zustand'
 
 type Module<Props> =
@@ -16,7 +16,7 @@ type Module<Props> =
 export function lazyNamed<Name extends string, Props extends object>(
   load: () => Promise<Record<Name, ComponentType<Props>>>,
   name: Name,
-  placeholder: ReactNode = null,
+  Placeholder?: ComponentType<NoInfer<Props>>,
 ) {
   const useModule = create<Module<Props>>(() => ({ state: 'absent' }))
   let loading: Promise<unknown> | undefined
@@ -33,7 +33,8 @@ export function lazyNamed<Name extends string, Props extends object>(
     const module = useModule()
     useEffect(() => preload(), [])
     if (module.state === 'failed') throw module.error
-    return module.state === 'loaded' ? <module.Screen {...props} /> : placeholder
+    if (module.state === 'loaded') return <module.Screen {...props} />
+    return Placeholder ? <Placeholder {...props} /> : null
   }
 
   return Object.assign(LazyScreen, { preload })

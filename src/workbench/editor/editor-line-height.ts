@@ -1,0 +1,3 @@
+export function editorLineHeight(fontSize: number): number {
+  return Math.round((fontSize * 20) / 13)
+}

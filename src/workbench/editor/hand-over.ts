@@ -1,0 +1,21 @@
+// What the code editor takes over from the plain field that stood in its place until it had loaded: the focus,
+// and what was selected there.
+
+interface Left {
+  readonly tabId: string | undefined
+  readonly start: number
+  readonly end: number
+}
+
+let left: Left | undefined
+
+/** For a field that goes away. The code editor that comes in its place does so at once, or never. */
+export function handOver(field: HTMLTextAreaElement, tabId: string | undefined): void {
+  if (field !== document.activeElement) return
+  left = { tabId, start: field.selectionStart, end: field.selectionEnd }
+  queueMicrotask(() => (left = undefined))
+}
+
+export function takeOver(tabId: string | undefined): Left | undefined {
+  return left?.tabId === tabId ? left : undefined
+}

@@ -1,0 +1,75 @@
+import { useLayoutEffect, useRef, type KeyboardEvent } from 'react'
+import { matchesBinding } from '../../shared/keymap/match-chord'
+import { useSession } from '../store/use-session'
+import type { Caret } from '../store/use-workbench'
+import { takeIdleFocus } from '../ui/focus-work'
+import { editorLineHeight } from './editor-line-height'
+import { handOver } from './hand-over'
+import { useFocusNonce } from './use-focus-nonce'
+
+export interface PlainEditorProps {
+  value: string
+  onChange?: (text: string) => void
+  onCaret?: (caret: Caret) => void
+  onRun?: () => void
+  onRunAll?: () => void
+  readOnly?: boolean
+  ariaLabel?: string
+  tabId?: string
+  fontSize?: number // of the settings, unless given
+  focusNonce?: number
+}
+
+/** A plain field that takes the typing until the code editor has been loaded, which goes on at the same place. */
+export function PlainEditor(props: PlainEditorProps) {
+  const { value, onChange, onCaret, tabId, focusNonce = 0 } = props
+  const { readOnly = false, ariaLabel = 'SQL editor' } = props
+  const settingsFontSize = useSession((session) => session.settings.editorFontSize)
+  const fontSize = props.fontSize ?? settingsFontSize
+  const field = useRef<HTMLTextAreaElement>(null)
+
+  function tellCaret() {
+    const { selectionStart, selectionEnd, value } = field.current!
+    const bufferLength = value.length
+    onCaret?.({ cursorOffset: selectionEnd, selectionStart, selectionEnd, bufferLength })
+  }
+
+  function runWithKeys(event: KeyboardEvent) {
+    const runs = { runQuery: props.onRun, runQueryAll: props.onRunAll }
+    for (const id of ['runQuery', 'runQueryAll'] as const) {
+      if (!runs[id] || !matchesBinding(event, id)) continue
+      event.preventDefault()
+      event.stopPropagation()
+      runs[id]()
+    }
+  }
+
+  useLayoutEffect(() => {
+    const shown = field.current!
+    shown.setSelectionRange(0, 0)
+    if (tabId !== undefined && useSession.getState().activeTabId === tabId) takeIdleFocus(shown)
+    return () => handOver(shown, tabId)
+  }, [tabId])
+
+  useFocusNonce(focusNonce, () => field.current!.focus())
+
+  return (
+    <textarea
+      ref={field}
+      data-work
+      value={value}
+      onChange={(event) => {
+        onChange?.(event.target.value)
+        tellCaret()
+      }}
+      onSelect={tellCaret}
+      onKeyDown={runWithKeys}
+      readOnly={readOnly}
+      aria-label={ariaLabel}
+      spellCheck={false}
+      wrap="off"
+      style={{ fontSize, lineHeight: `${editorLineHeight(fontSize)}px` }}
+      className="block size-full resize-none bg-background py-2 pl-13 font-mono outline-none"
+    />
+  )
+}

@@ -3,6 +3,7 @@ import { matchesBinding } from '../../shared/keymap/match-chord'
 import { useSession } from '../store/use-session'
 import type { Caret } from '../store/use-workbench'
 import { takeIdleFocus } from '../ui/focus-work'
+import { Loading } from '../ui/loading'
 import { editorLineHeight } from './editor-line-height'
 import { handOver } from './hand-over'
 import { useFocusNonce } from './use-focus-nonce'
@@ -20,8 +21,16 @@ export interface PlainEditorProps {
   focusNonce?: number
 }
 
-/** A plain field that takes the typing until the code editor has been loaded, which goes on at the same place. */
+const LONG_TEXT = 50_000 // characters; the browser takes a second to lay out a megabyte in a field
+
+/** Stands in for the code editor until that has been loaded. */
 export function PlainEditor(props: PlainEditorProps) {
+  if (props.value.length <= LONG_TEXT) return <PlainField {...props} />
+  return <Loading className="min-h-0">Loading editor…</Loading>
+}
+
+/** Takes the typing. The code editor goes on at the same place. */
+function PlainField(props: PlainEditorProps) {
   const { value, onChange, onCaret, tabId, focusNonce = 0 } = props
   const { readOnly = false, ariaLabel = 'SQL editor' } = props
   const settingsFontSize = useSession((session) => session.settings.editorFontSize)

@@ -113,7 +113,9 @@ test('a review that comes while one types leaves the keys to the editor', async 
   await other.end()
   await button('Roll back').waitFor()
   await page.keyboard.type('\nfree')
-  expect(await page.locator('.monaco-editor .view-lines').innerText()).toMatch(/--\sfor\sfree$/)
+  await expect
+    .poll(() => page.locator('.monaco-editor .view-lines').innerText()) // it draws a moment later
+    .toMatch(/--\sfor\sfree$/)
   await button('Roll back').click()
   await button('Close').click()
   expect(await prices()).toEqual(before)

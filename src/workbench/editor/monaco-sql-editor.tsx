@@ -7,7 +7,6 @@ import { useSession } from '../store/use-session'
 import type { Caret, EditorCursor } from '../store/use-workbench'
 import { useWorkbench } from '../store/use-workbench'
 import type { TextRange } from '../store/tabs/workbench-tab'
-import { takeIdleFocus } from '../ui/focus-work'
 import { documentOf, type EditorDocument } from './editor-documents'
 import { bindEditorKeys } from './editor-keys'
 import { editorLineHeight } from './editor-line-height'
@@ -20,7 +19,7 @@ import { keepCaretsOnReplaceAll } from './note-carets'
 import { replaceText } from './replace-text'
 import { createTextReporter, type TextReporter } from './text-reporter'
 import { sqlLanguageId } from './sql-language'
-import { useFocusNonce } from './use-focus-nonce'
+import { useEditorFocus } from './use-editor-focus'
 import './editor.css'
 
 export interface MonacoSqlEditorProps {
@@ -205,9 +204,7 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     }
   }, [tabId])
 
-  useLayoutEffect(() => {
-    if (useSession.getState().activeTabId === tabId) takeIdleFocus(editorRef.current)
-  }, [tabId])
+  useEditorFocus({ box, tabId, focusNonce }, () => editorRef.current!.focus())
 
   useEffect(() => {
     tellTextRef.current = props.onChange
@@ -247,8 +244,6 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     () => (checksMigration ? markFindings(editorRef.current!) : undefined),
     [checksMigration],
   )
-
-  useFocusNonce(focusNonce, () => editorRef.current!.focus())
 
   return <div ref={box} className="h-full min-h-0 w-full" />
 }

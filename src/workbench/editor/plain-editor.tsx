@@ -2,11 +2,10 @@ import { useLayoutEffect, useRef, type KeyboardEvent } from 'react'
 import { matchesBinding } from '../../shared/keymap/match-chord'
 import { useSession } from '../store/use-session'
 import type { Caret } from '../store/use-workbench'
-import { takeIdleFocus } from '../ui/focus-work'
 import { Loading } from '../ui/loading'
 import { editorLineHeight } from './editor-line-height'
 import { handOver } from './hand-over'
-import { useFocusNonce } from './use-focus-nonce'
+import { useEditorFocus } from './use-editor-focus'
 
 export interface PlainEditorProps {
   value: string
@@ -56,11 +55,10 @@ function PlainField(props: PlainEditorProps) {
   useLayoutEffect(() => {
     const shown = field.current!
     shown.setSelectionRange(0, 0)
-    if (tabId !== undefined && useSession.getState().activeTabId === tabId) takeIdleFocus(shown)
     return () => handOver(shown, tabId)
   }, [tabId])
 
-  useFocusNonce(focusNonce, () => field.current!.focus())
+  useEditorFocus({ box: field, tabId, focusNonce }, () => field.current!.focus())
 
   return (
     <textarea

@@ -113,9 +113,8 @@ test('a broken tunnel is opened once for all who met it, and again as soon as it
       ketrelEvents.on('ketrel:ssh:hostKeyPrompt', ({ requestId }) => {
         void ketrel.conn.respondHostKey(requestId, true)
       })
-      for (const event of ['ketrel:conn:recovered', 'ketrel:worker:reset'] as const) {
-        ketrelEvents.on(event, () => heard.push(event))
-      }
+      const events = ['ketrel:conn:asleep', 'ketrel:conn:recovered', 'ketrel:worker:reset'] as const
+      for (const event of events) ketrelEvents.on(event, () => heard.push(event))
       await ketrel.settings.set({ connectionSsh: { test: tunnel as never } })
       await ketrel.conn.connect(config)
       return heard
@@ -131,12 +130,18 @@ test('a broken tunnel is opened once for all who met it, and again as soon as it
       return Promise.all(reads.map((read) => read.then(({ rows }) => rows[0]?.[0], String)))
     }, numbers)
 
+  // What is sent while the line breaks may have run, so it would not be sent again.
+  const isNoticed = () =>
+    expect.poll(async () => (await heard.jsonValue()).at(-1)).toMatch(/asleep/)
   sshRelay.cut()
+  await isNoticed()
   expect(await read(1, 2, 3)).toEqual([1, 2, 3])
   sshRelay.stop()
+  await isNoticed()
   expect(await read(4)).toEqual([expect.stringContaining('connection lost')])
   const back = await startRelay(servers.ssh, sshRelay.port)
   expect(await read(5)).toEqual([5])
-  expect(await heard.jsonValue()).toEqual(['ketrel:conn:recovered', 'ketrel:conn:recovered'])
+  const lossAndReturn = ['ketrel:conn:asleep', 'ketrel:conn:recovered']
+  expect(await heard.jsonValue()).toEqual([...lossAndReturn, ...lossAndReturn])
   back.stop()
 })

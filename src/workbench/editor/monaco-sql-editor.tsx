@@ -204,7 +204,7 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     }
   }, [tabId])
 
-  useEditorFocus({ box, tabId, focusNonce }, () => editorRef.current!.focus())
+  useEditorFocus({ box, tabId, focusNonce }, () => editorRef.current?.focus())
 
   useEffect(() => {
     tellTextRef.current = props.onChange

@@ -58,7 +58,7 @@ function PlainField(props: PlainEditorProps) {
     return () => handOver(shown, tabId)
   }, [tabId])
 
-  useEditorFocus({ box: field, tabId, focusNonce }, () => field.current!.focus())
+  useEditorFocus({ box: field, tabId, focusNonce }, () => field.current?.focus())
 
   return (
     <textarea

@@ -13,6 +13,7 @@ export interface EditorPlace {
 
 let answeredNonce = 0 // by any editor
 
+/** `focus` may be called a moment after the editor has gone. */
 export function useEditorFocus({ box, tabId, focusNonce }: EditorPlace, focus: () => void): void {
   const focusEditor = useEffectEvent(focus)
 

@@ -699,7 +699,7 @@ test.each(['before', 'while'])(
     await killServerSessions()
     await expect.poll(() => session.isLost()).toBe(true)
     if (when === 'before') session.noteEnd({ inTransaction: false })
-    else void session.wake()
+    else void session.reopen(session.retainedSession!)
     const request = { kind: 'safeRunStart', sql: `INSERT INTO visits VALUES ('once')` } as const
     const start = () => session.callWorker({ ...request, connectionGen }, 'safeRunReport')
     const { runId } = (await start()).report

@@ -1,6 +1,6 @@
 import { memo, useEffect, useRef } from 'react'
-import { isOpen } from '../store/ai/actions/agent-card'
-import type { AiTurn, TurnPart } from '../store/ai/chat-turn'
+import { isOpen } from '../store/session/agent-card'
+import type { AiTurn, TurnPart } from '../store/session/chat-turn'
 import { useSession } from '../store/use-session'
 import { cn } from '../ui/cn'
 import { CodeBlock } from '../ui/code-block'

@@ -2,7 +2,7 @@
 // same place without asking, where the browser allows it.
 
 import type { PickedFile } from '../../shared/bridge/page-hooks'
-import { onTabReturn } from '../store/tabs/returning-tabs'
+import { onTabReturn } from '../store/panes/returning-tabs'
 import { useUpdateToasts } from '../store/use-update-toasts'
 import { pickTextFile, readTextFile, saveTextFile, type PickedTextFile } from '../base/text-files'
 

@@ -2,9 +2,9 @@
 
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { isSplit, paneTabIds, type Pane } from '../store/tabs/pane-layout'
-import { snapshot } from '../store/tabs/use-panes'
+import { snapshot } from '../store/panes/use-panes'
 import { useSession } from '../store/use-session'
-import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../store/session/workbench-tab'
 import { openWithKeys } from '../ui/focus-work'
 import { engineOf } from './command-available'
 

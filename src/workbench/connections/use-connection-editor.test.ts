@@ -99,7 +99,7 @@ test('a form that was left with changes comes back with them', async () => {
   type({ name: 'New one' })
   open(b!)
   expect(hasChanges(shown())).toBe(false)
-  const { useConnectionDraft } = await import('../store/use-connection-draft')
+  const { useConnectionDraft } = await import('../store/workspace/use-connection-draft')
   useConnectionDraft.getState().setDraft('linked')
   open({ ...b!, id: 'linked' })
   open(null)

@@ -5,7 +5,7 @@
 
 import { opensFile } from '../../shared/engines/engine-facts'
 import { connectionLabel } from '../store/presentation/connection-label'
-import type { ConnectionTestOutcome } from '../store/connection-slice'
+import type { ConnectionTestOutcome } from '../store/session/connection'
 import { create } from 'zustand'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { watchHand } from '../base/hand-rests'
@@ -19,7 +19,7 @@ import { withAddressRead } from './fill-from-url'
 import { formProblems } from './form-problems'
 import { connectionFromForm, settingsFromForm, tunnelFromForm } from './read-connection-form'
 import { storedSecrets } from './stored-secrets'
-import { useConnectionDraft } from '../store/use-connection-draft'
+import { useConnectionDraft } from '../store/workspace/use-connection-draft'
 
 export interface EditedConnection {
   readonly form: ConnectionForm

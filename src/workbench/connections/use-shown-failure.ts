@@ -4,7 +4,7 @@ import type { ConnectDiagnosisSchema } from '../../shared/connections/connect-te
 import { baseName } from '../../shared/data-files/data-file-kind'
 import { withoutAddresses, withoutWords } from '../store/presentation/host-label'
 import { usePresenting } from '../store/presentation/use-presenting'
-import type { TriedConnection } from '../store/tried-connection'
+import type { TriedConnection } from '../store/session/connection'
 import { useSession } from '../store/use-session'
 
 export interface ShownFailure {

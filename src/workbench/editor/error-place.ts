@@ -3,7 +3,7 @@
 
 import { placesOfWord } from '../base/places-of-word'
 import { readableText } from '../base/readable-text'
-import type { TextRange } from '../store/tabs/workbench-tab'
+import type { TextRange } from '../store/session/workbench-tab'
 
 const ENDS_TOO_SOON = /at end of input|incomplete input|near '' at line/
 

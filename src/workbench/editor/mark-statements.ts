@@ -1,7 +1,7 @@
 // Marks in the text which statement runs and which one failed, with the server's words.
 
 import { readableText } from '../base/readable-text'
-import type { TextRange } from '../store/tabs/workbench-tab'
+import type { TextRange } from '../store/session/workbench-tab'
 import { errorPlace } from './error-place'
 import { monaco } from './monaco'
 

@@ -1,5 +1,5 @@
-import { useActiveTabSelect } from '../store/tabs/use-active-tab'
-import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import { useActiveTabSelect } from '../store/panes/use-active-tab'
+import type { WorkbenchTab } from '../store/session/workbench-tab'
 import { useSession } from '../store/use-session'
 
 /**

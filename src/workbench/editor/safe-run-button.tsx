@@ -6,7 +6,7 @@ import { useRunRefusal } from './run-refusal'
 import type { Session } from '../store/session'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
-import { safeRunPending } from '../store/safe-run/safe-run-state'
+import { safeRunPending } from '../store/session/safe-run-state'
 
 /** Tries the statement in a transaction and shows what it changes, before anything is saved. */
 export function SafeRunButton() {

@@ -2,7 +2,7 @@
 
 import { engineCaps, type SqlEngine } from '../../shared/engines/engine-caps'
 import { offeredSnippets } from './snippets/snippet-list'
-import { defaultSchemaName } from '../store/schema-slice'
+import { defaultSchemaName } from '../store/tables/default-schema-name'
 import { useSession } from '../store/use-session'
 import { useWorkspace } from '../store/workspace/use-workspace'
 import { bestMatches } from './completion/best-matches'

@@ -1,6 +1,6 @@
 import { useDeferredValue, useMemo } from 'react'
 import { listVariables } from '../store/variables/find-variables'
-import { useActiveTabSelect } from '../store/tabs/use-active-tab'
+import { useActiveTabSelect } from '../store/panes/use-active-tab'
 import { useSession } from '../store/use-session'
 
 const SHORT_TEXT = 50_000 // characters

@@ -1,6 +1,6 @@
 import { Play, X } from 'lucide-react'
 import { useLayoutEffect, useRef, type FormEvent } from 'react'
-import { useActiveTabSelect } from '../store/tabs/use-active-tab'
+import { useActiveTabSelect } from '../store/panes/use-active-tab'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import { Button } from '../ui/button'

@@ -1,5 +1,5 @@
 import { Variable } from 'lucide-react'
-import { useActiveTabSelect } from '../store/tabs/use-active-tab'
+import { useActiveTabSelect } from '../store/panes/use-active-tab'
 import { Button } from '../ui/button'
 import { setVarsBarOpen } from './query-variables'
 import { useTabVariables } from './use-tab-variables'

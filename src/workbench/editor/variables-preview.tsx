@@ -1,6 +1,6 @@
 import { isSecretVariable } from '../../shared/settings/variable-values'
 import { resolveRunTarget, trustedCaret } from '../store/query/run-target'
-import { useActiveTabSelect } from '../store/tabs/use-active-tab'
+import { useActiveTabSelect } from '../store/panes/use-active-tab'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import { inlineVariables, variableProblem } from '../store/variables/bind-variables'

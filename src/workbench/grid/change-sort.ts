@@ -1,7 +1,7 @@
 import { reloadTableTab } from '../store/tables/load-table-tab'
 import { patchTabById } from '../store/tabs/patch-tab'
 import { useSession } from '../store/use-session'
-import type { TabPatch, WorkbenchTab } from '../store/tabs/workbench-tab'
+import type { TabPatch, WorkbenchTab } from '../store/session/workbench-tab'
 
 /** Changes the order of the rows and goes to the first page. The server sorts a table, the grid any other result. */
 export function changeSort(

@@ -3,8 +3,8 @@
 
 import type { QueryResult, Row } from '../../shared/results/query-result'
 import { overlayRows, pendingInsertsFor } from '../store/edits/overlay-rows'
-import { isCopiedValue, type NewRow, type PendingEdits } from '../store/edits/pending-edit'
-import { ownValue } from '../store/tables/own-value'
+import { isCopiedValue, type NewRow, type PendingEdits } from '../store/session/pending-edit'
+import { ownValue } from '../base/own-value'
 import type { IndexedRow } from './sort-rows'
 
 export interface DisplayRow {

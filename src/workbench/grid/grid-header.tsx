@@ -1,6 +1,6 @@
 import { memo, useRef, type PointerEvent } from 'react'
 import { useSession } from '../store/use-session'
-import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../store/session/workbench-tab'
 import { cn } from '../ui/cn'
 import { ResizeIndicator } from '../ui/resize-indicator'
 import type { DrawnColumn } from './column-window'

@@ -1,7 +1,7 @@
 // What the grid knows while it shows rows, for everything that works on them: menus, editors, dialogs.
 
 import type { QueryResult } from '../../shared/results/query-result'
-import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../store/session/workbench-tab'
 import type { CellText } from './cell-display'
 import type { DisplayRow } from './display-rows'
 import type { GridMasking } from './grid-masking'

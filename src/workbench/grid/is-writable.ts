@@ -2,7 +2,7 @@
 
 import { engineCaps } from '../../shared/engines/engine-caps'
 import type { Session } from '../store/session'
-import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../store/session/workbench-tab'
 import { tablePkNames } from '../store/tables/table-key'
 
 export function isWritable(

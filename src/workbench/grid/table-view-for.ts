@@ -2,7 +2,7 @@
 
 import type { ComponentType } from 'react'
 import { engineCaps } from '../../shared/engines/engine-caps'
-import type { TabViewMode } from '../store/tabs/workbench-tab'
+import type { TabViewMode } from '../store/session/workbench-tab'
 import { lazyNamed } from '../ui/lazy-named'
 
 const TableDefinitionView = lazyNamed(

@@ -3,7 +3,7 @@
 import { useMemo, useState } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
 import type { OutgoingKeys } from './foreign-keys/use-outgoing-keys'
-import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../store/session/workbench-tab'
 import { cellToText } from '../store/tables/cell-to-text'
 import { autoFitWidth } from './auto-fit-width'
 import { formatCell, onOneLine } from './cell-display'

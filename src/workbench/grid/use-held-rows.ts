@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { offerToFinish } from '../store/edits/open-editor'
+import { offerToFinish } from '../store/tables/open-editor'
 
 /**
  * Keeps the rows while something is open that is about them: others, for which the user asked before, come when it

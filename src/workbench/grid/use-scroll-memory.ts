@@ -3,7 +3,7 @@
 
 import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
-import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../store/session/workbench-tab'
 
 const START = { top: 0, left: 0 }
 const places = new WeakMap<QueryResult, typeof START>()

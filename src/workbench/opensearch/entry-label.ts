@@ -1,4 +1,4 @@
-import type { OsQueryEntry } from '../store/opensearch/os-library'
+import type { OsQueryEntry } from '../store/stored/os-library'
 
 const LONGEST_LABEL = 70
 

@@ -3,7 +3,7 @@
 import { Bookmark, History, Trash2 } from 'lucide-react'
 import { useState, type FormEvent, type SyntheticEvent } from 'react'
 import { flushSync } from 'react-dom'
-import { entryWithoutSecrets, type OsQueryEntry } from '../store/opensearch/os-library'
+import { entryWithoutSecrets, type OsQueryEntry } from '../store/stored/os-library'
 import { useOsStore } from '../store/opensearch/use-os-store'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'

@@ -1,9 +1,9 @@
 // The content area of a Redis connection: the tabs, and what the chosen one shows.
 
 import { TabStrip } from '../editor/tab-strip/tab-strip'
-import { REDIS_TAB_KINDS } from '../store/redis/redis-slice'
+import { REDIS_TAB_KINDS } from '../store/slices/redis-slice'
 import '../store/redis/use-redis-tabs' // keeps what the tabs hold in step with the connection
-import { useActiveTabSelect } from '../store/tabs/use-active-tab'
+import { useActiveTabSelect } from '../store/panes/use-active-tab'
 import { useSession } from '../store/use-session'
 import { RedisHomeView } from './home/redis-home-view'
 import { redisViews } from './redis-views'

@@ -1,8 +1,8 @@
 // The screen of each kind of Redis tab.
 
 import type { ComponentType } from 'react'
-import type { RedisTabKind } from '../store/redis/redis-slice'
-import type { TabKind, WorkbenchTab } from '../store/tabs/workbench-tab'
+import type { RedisTabKind } from '../store/slices/redis-slice'
+import type { TabKind, WorkbenchTab } from '../store/session/workbench-tab'
 import { lazyNamed } from '../ui/lazy-named'
 
 /** The fields of a tab that its screen needs. */

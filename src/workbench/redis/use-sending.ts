@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { errorText } from '../../shared/errors/error-text'
 import { watchHand } from '../base/hand-rests'
 import { useShownError } from '../store/presentation/use-shown-error'
-import { NOT_SENT, opensAnother } from '../store/opens-another'
+import { NOT_SENT, opensAnother } from '../store/query/opens-another'
 import { useSession } from '../store/use-session'
 
 export interface Sending {

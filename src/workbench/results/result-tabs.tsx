@@ -5,16 +5,16 @@ import { clamp } from '../base/clamp'
 import { computeRowWindow } from '../ui/row-window'
 import { useShownError } from '../store/presentation/use-shown-error'
 import { activeTab } from '../store/tabs/patch-tab'
-import { useActiveTabSansSql } from '../store/tabs/use-active-tab'
+import { useActiveTabSansSql } from '../store/panes/use-active-tab'
 import { useSession } from '../store/use-session'
-import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../store/session/workbench-tab'
 import { cn } from '../ui/cn'
 import {
   hasPartialResults,
   hideErrorTab,
   isErrorTabActive,
   showErrorTab,
-} from '../store/query/error-view'
+} from '../store/panes/error-view'
 import { commandBadge, summarizeResult } from './statement-summary'
 import { useStatementRows } from './statement-rows'
 

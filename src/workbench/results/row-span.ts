@@ -1,7 +1,7 @@
 // Which rows of how many is the user looking at, and where can they go from here? A table's count may be
 // unknown, or the planner's estimate, which is often too low: neither may bar the way to rows that exist.
 
-import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../store/session/workbench-tab'
 
 export interface RowSpan {
   readonly page: number // from 0

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { TableSort } from '../store/tabs/workbench-tab'
+import type { TableSort } from '../store/session/workbench-tab'
 import { cycleSqlSort, cycleTableSort } from './sort-keys'
 
 test('a table keeps its columns in the order in which they were chosen', () => {

@@ -1,6 +1,6 @@
 // How does a click on a column change the order of the rows? First ascending, then descending, then not sorted by it.
 
-import type { TableSort, WorkbenchTab } from '../store/tabs/workbench-tab'
+import type { TableSort, WorkbenchTab } from '../store/session/workbench-tab'
 
 type SqlSort = WorkbenchTab['sortColumn']
 

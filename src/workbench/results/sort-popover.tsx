@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp, ArrowUpDown, Trash2, X } from 'lucide-react'
-import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../store/session/workbench-tab'
 import { Button } from '../ui/button'
 import { OptionDetail, SearchList } from '../ui/search-list'
 import { changeSort } from '../grid/change-sort'

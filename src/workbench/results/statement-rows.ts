@@ -3,7 +3,7 @@
 import { useMemo } from 'react'
 import type { PgNotice, QueryResult } from '../../shared/results/query-result'
 import { mergeNotices } from '../store/query/tab-results'
-import { useActiveTabSelect } from '../store/tabs/use-active-tab'
+import { useActiveTabSelect } from '../store/panes/use-active-tab'
 
 export interface StatementRow {
   readonly index: number

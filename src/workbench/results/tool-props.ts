@@ -1,7 +1,7 @@
 // The props that every tool around a result gets.
 
 import type { QueryResult } from '../../shared/results/query-result'
-import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../store/session/workbench-tab'
 
 export interface ToolProps {
   readonly tab: WorkbenchTab // without the text of a SQL tab

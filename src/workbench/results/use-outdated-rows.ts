@@ -2,9 +2,9 @@
 // being typed into them.
 
 import { useEffect, useRef } from 'react'
-import { whenNothingIsTyped } from '../store/edits/open-editor'
+import { whenNothingIsTyped } from '../store/tables/open-editor'
 import { reloadTableTab } from '../store/tables/load-table-tab'
-import { shouldReload } from '../store/tables/outdated-tables'
+import { shouldReload } from '../store/query/outdated-tables'
 import { useSession } from '../store/use-session'
 
 export function useOutdatedRows(tabId: string | undefined): void {

@@ -4,7 +4,7 @@
 import { Check, ShieldCheck, TriangleAlert } from 'lucide-react'
 import { useEffect, useRef, useState, type ComponentProps, type ReactNode } from 'react'
 import type { SafeRunReport } from '../../shared/safe-run/safe-run-records'
-import { cancelUnseenWrite } from '../store/query/cancel-unseen-write'
+import { cancelUnseenWrite } from '../store/edits/cancel-unseen-write'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import { Button } from '../ui/button'
@@ -12,7 +12,7 @@ import { cn } from '../ui/cn'
 import { takeIdleFocus } from '../ui/focus-work'
 import { shortcut } from '../ui/shortcut'
 import { formatCountdown, rolledBackText } from './review-words'
-import { safeRunPending, type SafeRunState } from '../store/safe-run/safe-run-state'
+import { safeRunPending, type SafeRunState } from '../store/session/safe-run-state'
 import { useWaitingSessions } from './waiting-sessions'
 
 const TICK_MS = 500

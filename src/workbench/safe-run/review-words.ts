@@ -8,7 +8,7 @@ import {
 } from '../../shared/safe-run/safe-run-records'
 import type { SettingsShape } from '../../shared/settings/settings-shape'
 import type { SafeRunDiff } from './build-safe-run-diff'
-import type { SafeRunState } from '../store/safe-run/safe-run-state'
+import type { SafeRunState } from '../store/session/safe-run-state'
 
 const ESTIMATE_MISS_FACTOR = 10
 const ESTIMATE_MATTERS_FROM = 100 // rows

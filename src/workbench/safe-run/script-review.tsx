@@ -23,7 +23,7 @@ import {
   safeRunWarning,
   statementsLabel,
 } from './review-words'
-import type { SafeRunState } from '../store/safe-run/safe-run-state'
+import type { SafeRunState } from '../store/session/safe-run-state'
 import { StatementDetail } from './statement-detail'
 import { StatementList } from './statement-list'
 

@@ -25,7 +25,7 @@ import {
   safeRunWarning,
   VERB,
 } from './review-words'
-import type { SafeRunState } from '../store/safe-run/safe-run-state'
+import type { SafeRunState } from '../store/session/safe-run-state'
 import { SafeRunTable, UnchangedSwitch } from './safe-run-table'
 import { SqlLine } from './sql-text'
 

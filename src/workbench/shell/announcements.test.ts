@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../tests/support/session-store'
-import type { TabPatch } from '../store/tabs/workbench-tab'
+import type { TabPatch } from '../store/session/workbench-tab'
 import { announcementsFor, describeQueryOutcome, type Announcements } from './announcements'
 
 afterEach(() => vi.unstubAllGlobals())

@@ -6,7 +6,7 @@ import { knownRowCount } from '../../shared/results/known-row-count'
 import type { QueryResult } from '../../shared/results/query-result'
 import { connectionLabel } from '../store/presentation/connection-label'
 import { activeTab } from '../store/tabs/patch-tab'
-import type { QueryPhase } from '../store/query/query-lifecycle'
+import type { QueryPhase } from '../store/session/query-lifecycle'
 import type { Session } from '../store/session'
 
 export interface Announcements {

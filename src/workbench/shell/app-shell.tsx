@@ -1,5 +1,5 @@
 import { Activity, useEffect } from 'react'
-import { showsSession } from '../store/connection-slice'
+import { showsSession } from '../store/slices/connection-slice'
 import { useSession } from '../store/use-session'
 import { guardUnreadButtons } from '../ui/unread-buttons'
 import { TopBar } from './top-bar/top-bar'

@@ -6,7 +6,7 @@ import type { ConnectionEngine } from '../../shared/connections/connection-confi
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { isSplit } from '../store/tabs/pane-layout'
 import { SplitCanvas } from './split-canvas'
-import { usePanes } from '../store/tabs/use-panes'
+import { usePanes } from '../store/panes/use-panes'
 import { Sidebar } from '../sidebar/sidebar'
 import { SidebarResizer } from '../sidebar/sidebar-resizer'
 import { useSession } from '../store/use-session'

@@ -2,7 +2,7 @@ import { Activity, Database, History, Settings, type LucideIcon } from 'lucide-r
 import { databaseLabel } from '../../shared/connections/database-label'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { useActiveConnectionLabel } from '../store/presentation/connection-label'
-import type { CanvasMode } from '../store/ui-slice'
+import type { CanvasMode } from '../store/session/ui'
 import { useSession } from '../store/use-session'
 import { offersHealth } from './offers-health'
 import { RailButton } from './rail-button'

@@ -1,8 +1,8 @@
 import { Activity, type ComponentType } from 'react'
 import { DisconnectedHome } from '../connections/disconnected-home'
-import type { CanvasMode } from '../store/ui-slice'
+import type { CanvasMode } from '../store/session/ui'
 import { PanelBoundary } from '../ui/panel-boundary'
-import { showsSession } from '../store/connection-slice'
+import { showsSession } from '../store/slices/connection-slice'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import {

@@ -1,10 +1,10 @@
 import { useEffect, useRef } from 'react'
 import { PaneCanvas } from './pane-canvas'
-import { PaneTabContext } from '../store/tabs/pane-tab-context'
+import { PaneTabContext } from '../store/panes/pane-tab-context'
 import { cn } from '../ui/cn'
 import { focusWork } from '../ui/focus-work'
 import type { Pane } from '../store/tabs/pane-layout'
-import { usePanes } from '../store/tabs/use-panes'
+import { usePanes } from '../store/panes/use-panes'
 
 export interface PaneSlotProps {
   pane: Pane

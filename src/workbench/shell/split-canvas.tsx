@@ -1,7 +1,7 @@
 import { useSession } from '../store/use-session'
 import { activeIn, type Pane } from '../store/tabs/pane-layout'
 import { PaneSlot } from './pane-slot'
-import { usePanes } from '../store/tabs/use-panes'
+import { usePanes } from '../store/panes/use-panes'
 
 export function SplitCanvas() {
   const layout = usePanes()

@@ -11,7 +11,7 @@ import { chooseCommand } from '../commands/choose-command'
 import { commandFacts } from '../commands/command-facts'
 import { runCommand } from '../commands/run-command'
 import { selectTabAt } from '../commands/visible-tabs'
-import { finishOpenEditor } from '../store/edits/open-editor'
+import { finishOpenEditor } from '../store/tables/open-editor'
 import { useSession } from '../store/use-session'
 
 export function useDocumentKeys(): void {

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../tests/support/session-store'
 import { connectErrorMessage } from '../../shared/connections/connect-error'
 import type { ConnectDiagnosisSchema } from '../../shared/connections/connect-test'
-import type { PendingEdit } from './edits/pending-edit'
+import type { PendingEdit } from './session/pending-edit'
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => {

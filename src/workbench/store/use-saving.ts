@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { SETTINGS_TOAST } from './settings-slice'
+import { SETTINGS_TOAST } from './slices/settings-slice'
 import { useUpdateToasts } from './use-update-toasts'
 
 /**

@@ -2,8 +2,8 @@
 
 import { errorText } from '../../shared/errors/error-text'
 import { lossOf } from '../../shared/errors/loss'
-import type { WorkbenchTab } from '../store/tabs/workbench-tab'
-import { createTableTab } from '../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../store/session/workbench-tab'
+import { createTableTab } from '../store/session/workbench-tab'
 import { ipc } from '../base/ipc'
 import { sendForTab, whyUnchanged } from '../store/query/primary-requests'
 import { pendingChangesRefusal } from '../store/safe-mode/pending-changes-refusal'

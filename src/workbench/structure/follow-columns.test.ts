@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openTable, type TableEngine } from '../../../tests/support/table-server'
 import { openSessionStore } from '../../../tests/support/session-store'
-import type { ChangedCell, NewRow } from '../store/edits/pending-edit'
+import type { ChangedCell, NewRow } from '../store/session/pending-edit'
 
 afterEach(() => vi.unstubAllGlobals())
 

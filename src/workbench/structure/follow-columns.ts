@@ -1,8 +1,8 @@
 // Keeps the open tabs of a table working after its columns were renamed or dropped here: sorting, filters and
 // staged edits name their columns, and the server refuses a name that is gone.
 
-import { rowKeyOf } from '../store/edits/row-key-of'
-import { isNewRow, type PendingEdit } from '../store/edits/pending-edit'
+import { rowKeyOf } from '../store/tables/row-key-of'
+import { isNewRow, type PendingEdit } from '../store/session/pending-edit'
 import { useSession } from '../store/use-session'
 
 export interface ColumnChanges {

@@ -2,7 +2,7 @@
 
 import { errorText } from '../../shared/errors/error-text'
 import type { Row } from '../../shared/results/query-result'
-import { catalogText, run } from '../store/tables/run-catalog-query'
+import { catalogText, run } from '../base/run-catalog-query'
 import { buildTableDdlSql } from './scripts/postgres-table-definition'
 
 export interface TableStructure {

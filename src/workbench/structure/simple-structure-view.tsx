@@ -4,7 +4,7 @@
 import { useEffect, useState } from 'react'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../shared/schema/schema-info'
-import { useActiveTabSelect } from '../store/tabs/use-active-tab'
+import { useActiveTabSelect } from '../store/panes/use-active-tab'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { DataTable, type DataTableColumn } from '../ui/data-table'

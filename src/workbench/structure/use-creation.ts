@@ -2,7 +2,7 @@
 
 import { useState } from 'react'
 import { useSession } from '../store/use-session'
-import { cancelUnseenWrite } from '../store/query/cancel-unseen-write'
+import { cancelUnseenWrite } from '../store/edits/cancel-unseen-write'
 import { applyStructurePlan } from './apply-structure-plan'
 
 export interface NewRelation {

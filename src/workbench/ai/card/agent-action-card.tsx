@@ -1,7 +1,7 @@
 import { Bookmark, BookmarkX, FilePlus, Pencil, Play, Table2, type LucideIcon } from 'lucide-react'
 import type { AgentActionName } from '../../../shared/ai/agent-actions'
 import { connectionLabel } from '../../store/presentation/connection-label'
-import { isMemoryAction, type AgentCard } from '../../store/ai/actions/agent-card'
+import { isMemoryAction, type AgentCard } from '../../store/session/agent-card'
 import { ACTION_TITLE, actionSubject } from '../../store/ai/actions/action-words'
 import { useSession } from '../../store/use-session'
 import { CardBody } from './card-body'

@@ -1,6 +1,6 @@
 import { MEMORY_MAX_CHARS } from '../../../shared/ai/check-memory-text'
 import { lastingCall } from '../../../shared/sql/lasting-calls'
-import type { AgentCard } from '../../store/ai/actions/agent-card'
+import type { AgentCard } from '../../store/session/agent-card'
 import { describeTableView } from '../../store/ai/views/describe-table-view'
 import { useSession } from '../../store/use-session'
 import { cn } from '../../ui/cn'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { isMemoryAction, type AgentCard } from '../../store/ai/actions/agent-card'
+import { isMemoryAction, type AgentCard } from '../../store/session/agent-card'
 import { ACTION_TITLE } from '../../store/ai/actions/action-words'
 import { focusComposer } from '../../store/ai/use-composer-focus'
 import { useSession } from '../../store/use-session'

@@ -1,6 +1,6 @@
 import { Undo2 } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { isMemoryAction, type AgentCard } from '../../store/ai/actions/agent-card'
+import { isMemoryAction, type AgentCard } from '../../store/session/agent-card'
 import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'

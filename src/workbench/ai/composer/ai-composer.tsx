@@ -6,7 +6,7 @@ import {
   type KeyboardEvent,
   type SetStateAction,
 } from 'react'
-import type { AttachedImage } from '../../store/ai/attached-image'
+import type { AttachedImage } from '../../store/session/attached-image'
 import { Button } from '../../ui/button'
 import { cn } from '../../ui/cn'
 import { Notice } from '../../ui/notice'

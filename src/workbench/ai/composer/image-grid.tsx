@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { AttachedImage } from '../../store/ai/attached-image'
+import type { AttachedImage } from '../../store/session/attached-image'
 import { cn } from '../../ui/cn'
 import { imageLabel } from './image-rules'
 import { ImagePreview } from './image-preview'

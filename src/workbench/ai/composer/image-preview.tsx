@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { useState, type KeyboardEvent } from 'react'
-import type { AttachedImage } from '../../store/ai/attached-image'
+import type { AttachedImage } from '../../store/session/attached-image'
 import { arrowTarget } from '../../ui/arrow-target'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/dialog'
 import { IconButton } from '../../ui/icon-button'

@@ -2,7 +2,7 @@
 
 import { AI_MAX_IMAGE_EDGE } from '../../../shared/ai/images'
 import { formatRoughBytes } from '../../base/format-bytes'
-import type { AttachedImage } from '../../store/ai/attached-image'
+import type { AttachedImage } from '../../store/session/attached-image'
 
 const SMALL_PNG_BYTES = 256 * 1024
 const SAMPLES_ACROSS = 160

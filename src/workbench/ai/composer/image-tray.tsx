@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { useState } from 'react'
-import type { AttachedImage } from '../../store/ai/attached-image'
+import type { AttachedImage } from '../../store/session/attached-image'
 import { Spinner } from '../../ui/spinner'
 import { imageLabel } from './image-rules'
 import { ImagePreview } from './image-preview'

@@ -6,7 +6,7 @@ import {
   isAiImageDataUrl,
 } from '../../../shared/ai/images'
 import { formatRoughBytes } from '../../base/format-bytes'
-import type { AttachedImage } from '../../store/ai/attached-image'
+import type { AttachedImage } from '../../store/session/attached-image'
 import { dataUrlBytes, fitWithin, hasTransparency, pickFormat } from './image-rules'
 
 const JPEG_QUALITY = 0.85

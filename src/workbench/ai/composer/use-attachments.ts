@@ -3,7 +3,7 @@
 import { useState, type SetStateAction } from 'react'
 import { AI_MAX_IMAGES_PER_MESSAGE } from '../../../shared/ai/images'
 import { errorText } from '../../../shared/errors/error-text'
-import type { AttachedImage } from '../../store/ai/attached-image'
+import type { AttachedImage } from '../../store/session/attached-image'
 import { pickImages } from './pick-images'
 import { isAcceptedImageType, prepareImage } from './prepare-image'
 

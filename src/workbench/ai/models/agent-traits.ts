@@ -11,8 +11,8 @@ import {
 import type { AiCliProvider } from '../../../shared/ai/cli-agents'
 import type { AiModelSchema } from '../../../shared/ai/model-list'
 import type { SettingsShape } from '../../../shared/settings/settings-shape'
-import { chosenModelId } from '../../store/ai/models/chosen-model'
-import { useModels } from '../../store/ai/models/model-lists'
+import { chosenModelId } from '../../store/ai/chosen-model'
+import { useModels } from './model-lists'
 import { useSession } from '../../store/use-session'
 import { isAgent } from './current-model'
 

@@ -1,7 +1,7 @@
 // Chooses a model of the present provider. For OpenRouter's long list, the last ones and the favourites are
 // remembered.
 
-import { MODEL_SETTINGS } from '../../store/ai/models/chosen-model'
+import { MODEL_SETTINGS } from '../../store/ai/chosen-model'
 import { useSession } from '../../store/use-session'
 import { toggled } from '../../base/toggled'
 

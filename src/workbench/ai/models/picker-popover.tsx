@@ -1,6 +1,6 @@
 import { useEffect, type ReactNode } from 'react'
 import type { AiProvider } from '../../../shared/settings/settings-shape'
-import { loadModels, modelListKey, useModelLists } from '../../store/ai/models/model-lists'
+import { loadModels, modelListKey, useModelLists } from './model-lists'
 import { useSession } from '../../store/use-session'
 import { cn } from '../../ui/cn'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'

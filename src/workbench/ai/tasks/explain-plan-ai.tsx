@@ -3,15 +3,10 @@ import { useEffect, useEffectEvent, useRef } from 'react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { aiConfigured } from '../../store/ai/ai-configured'
 import { putSqlInTab } from '../../store/ai/put-sql-in-tab'
-import {
-  explainPlanPrompt,
-  readPlanAdvice,
-  type IndexAdvice,
-  type PlanAdvice,
-} from '../../store/ai/tasks/plan-advice'
-import { runAiTask } from '../../store/ai/tasks/run-ai-task'
-import { schemaForTask } from '../../store/ai/tasks/schema-for-task'
-import { useAiRun } from '../../store/ai/tasks/use-ai-run'
+import { explainPlanPrompt, readPlanAdvice, type IndexAdvice, type PlanAdvice } from './plan-advice'
+import { runAiTask } from './run-ai-task'
+import { schemaForTask } from '../../store/ai/schema-for-task'
+import { useAiRun } from './use-ai-run'
 import type { ShownPlan } from '../../store/plans/read-plan'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'

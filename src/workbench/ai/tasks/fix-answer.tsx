@@ -1,5 +1,5 @@
 import { Sparkles } from 'lucide-react'
-import { isSameStatement, MOST_SQL_SENT, type SqlFix } from '../../store/ai/tasks/fix-sql'
+import { isSameStatement, MOST_SQL_SENT, type SqlFix } from './fix-sql'
 import { CodeBlock } from '../../ui/code-block'
 import { Hint } from '../../ui/hint'
 import { AnswerText } from '../answer-text'

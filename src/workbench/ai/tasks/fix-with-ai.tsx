@@ -3,20 +3,14 @@ import { useState } from 'react'
 import { isSingleSqlStatement } from '../../../shared/sql/split-statements'
 import { aiConfigured } from '../../store/ai/ai-configured'
 import { providerLine } from '../../store/ai/describe-ai-sends'
-import { applyFix } from '../../store/ai/tasks/apply-fix'
-import {
-  fixSqlPrompt,
-  isSameStatement,
-  MOST_SQL_SENT,
-  readFix,
-  type SqlFix,
-} from '../../store/ai/tasks/fix-sql'
+import { applyFix } from './apply-fix'
+import { fixSqlPrompt, isSameStatement, MOST_SQL_SENT, readFix, type SqlFix } from './fix-sql'
 import { redactToRestore } from '../../../shared/redaction/redact-to-restore'
 import { errorForModel } from '../../../shared/redaction/error-for-model'
 import { namesOfSchema } from '../../../shared/schema/names-of-schema'
-import { runAiTask } from '../../store/ai/tasks/run-ai-task'
-import { schemaForTask } from '../../store/ai/tasks/schema-for-task'
-import { useAiRun } from '../../store/ai/tasks/use-ai-run'
+import { runAiTask } from './run-ai-task'
+import { schemaForTask } from '../../store/ai/schema-for-task'
+import { useAiRun } from './use-ai-run'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { FieldError } from '../../ui/field-error'

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { counted } from '../../../shared/plural'
-import { diffStatements, type DiffRow, type Segment } from '../../store/ai/tasks/statement-diff'
+import { diffStatements, type DiffRow, type Segment } from './diff-statements'
 import { cn } from '../../ui/cn'
 
 /** Two versions of a statement side by side, or one below the other where there is no room for that. */

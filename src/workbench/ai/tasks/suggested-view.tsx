@@ -3,13 +3,10 @@ import { useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
 import { watchHand } from '../../base/hand-rests'
 import { putSqlInTab } from '../../store/ai/put-sql-in-tab'
-import type { ViewSuggestion } from '../../store/ai/tasks/ask-for-view'
+import type { ViewSuggestion } from './ask-for-view'
 import { describeTableView } from '../../store/ai/views/describe-table-view'
-import {
-  applyTableView,
-  restoreTableView,
-  type TableViewSnapshot,
-} from '../../store/tables/table-view'
+import { applyTableView, restoreTableView } from '../../store/tables/table-view'
+import type { TableViewSnapshot } from '../../store/session/agent-card'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { CodeBlock } from '../../ui/code-block'

@@ -1,5 +1,5 @@
 import { Lock } from 'lucide-react'
-import { formatElapsed } from '../../store/query/query-lifecycle'
+import { formatElapsed } from '../../store/session/query-lifecycle'
 import { cn } from '../../ui/cn'
 import type { MigrationLock } from './check-migration'
 import { blockedBy, LOCK_MODES } from './lock-mode'

@@ -20,7 +20,7 @@ import { LockList } from './lock-list'
 import { countFindings } from './migration-check-panel'
 import { UncheckedList } from './unchecked-list'
 import { useMigrationCheck } from './use-migration-check'
-import { useMigrationDialog } from '../../store/use-migration-dialog'
+import { useMigrationDialog } from '../../store/structure/use-migration-dialog'
 
 /** Checks and repairs a whole script without running it. Mounted once for the window. */
 export function MigrationCheckDialog() {

@@ -1,5 +1,5 @@
 import type { UserSnippetShape } from '../../../shared/settings/user-snippet'
-import { freshId } from '../../store/tabs/workbench-tab'
+import { freshId } from '../../store/session/workbench-tab'
 import { prefixTaken, upsertSnippet } from './snippet-list'
 import { dedupeImports, parseSnippetImport } from './snippets-file'
 

@@ -1,7 +1,7 @@
 import { useState, type FormEvent } from 'react'
 import { useSaving } from '../../store/use-saving'
 import { useSession } from '../../store/use-session'
-import { freshId } from '../../store/tabs/workbench-tab'
+import { freshId } from '../../store/session/workbench-tab'
 import { Button } from '../../ui/button'
 import {
   Dialog,

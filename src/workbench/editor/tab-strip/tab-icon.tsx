@@ -13,7 +13,7 @@ import {
   Workflow,
   type LucideProps,
 } from 'lucide-react'
-import type { TabKind } from '../../store/tabs/workbench-tab'
+import type { TabKind } from '../../store/session/workbench-tab'
 
 const icons: Record<TabKind, typeof FileCode> = {
   sql: FileCode,

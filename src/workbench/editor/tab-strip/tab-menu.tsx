@@ -1,7 +1,7 @@
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { shortcut } from '../../ui/shortcut'
 import { isSplit, paneOf } from '../../store/tabs/pane-layout'
-import { usePanes } from '../../store/tabs/use-panes'
+import { usePanes } from '../../store/panes/use-panes'
 import { useSession } from '../../store/use-session'
 import { ContextMenu } from '../../ui/context-menu'
 import { MenuSeparator } from '../../ui/menu'

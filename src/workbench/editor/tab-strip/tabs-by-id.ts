@@ -1,4 +1,4 @@
-import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../../store/session/workbench-tab'
 
 const indexes = new WeakMap<readonly WorkbenchTab[], ReadonlyMap<string, WorkbenchTab>>()
 

@@ -7,10 +7,10 @@ import {
   isNewRow,
   type EditConflictReview,
   type PendingEditsError,
-} from '../../store/edits/pending-edit'
+} from '../../store/session/pending-edit'
 import { runCommand } from '../../commands/run-command'
 import { ReconnectButton, useMayReachAnother } from '../../connections/reconnect-button'
-import { discardColumns } from '../../store/edits/discard-edits'
+import { discardColumns } from './discard-edits'
 import { editsOf, errorsElsewhere } from '../../store/edits/edits-by-tab'
 import { findTable } from '../../store/tables/table-key'
 import type { GridModel } from '../grid-model'

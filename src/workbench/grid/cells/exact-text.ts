@@ -3,12 +3,12 @@
 
 import type { QueryResult } from '../../../shared/results/query-result'
 import { readExactRow } from '../../store/edits/read-exact-row'
-import { pkValuesFromRow } from '../../store/edits/row-key-of'
+import { pkValuesFromRow } from '../../store/tables/row-key-of'
 import type { CellText } from '../cell-display'
 import type { GridModel } from '../grid-model'
 import type { GridCell } from '../selection-range'
 import { useSession } from '../../store/use-session'
-import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../../store/session/workbench-tab'
 import { tableColumns, tablePkNames } from '../../store/tables/table-key'
 import { baseType } from './type-name'
 

@@ -2,7 +2,7 @@
 // menus and dialogs that change cells set it too.
 
 import { create } from 'zustand'
-import type { PendingEdit } from '../../store/edits/pending-edit'
+import type { PendingEdit } from '../../store/session/pending-edit'
 import type { CellText } from '../cell-display'
 
 export interface GridMessage {

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, type KeyboardEvent } from 'react'
-import { offerToFinish } from '../../store/edits/open-editor'
+import { offerToFinish } from '../../store/tables/open-editor'
 import type { CellText } from '../cell-display'
 import { cn } from '../../ui/cn'
 import { FieldError } from '../../ui/field-error'

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState, type KeyboardEvent } from 'react'
 import { MOD, isMac } from '../../ui/shortcut'
 import { dateReader } from '../../store/edits/edit-target'
-import { offerToFinish } from '../../store/edits/open-editor'
+import { offerToFinish } from '../../store/tables/open-editor'
 import { useSession } from '../../store/use-session'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'

@@ -3,8 +3,8 @@
 
 import { watchHand } from '../../base/hand-rests'
 import { editsOf } from '../../store/edits/edits-by-tab'
-import type { PendingEdit } from '../../store/edits/pending-edit'
-import { selectNewestRow } from '../../store/edits/select-newest-row'
+import type { PendingEdit } from '../../store/session/pending-edit'
+import { selectNewestRow } from './select-newest-row'
 import { discardPendingEdits } from '../../store/edits/stage-edits'
 import { errorText } from '../../../shared/errors/error-text'
 import { activeTab } from '../../store/tabs/patch-tab'

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import type { ColumnMeta } from '../../../shared/results/query-result'
 import { useSession } from '../../store/use-session'
-import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../../store/session/workbench-tab'
 import { cellTypesOf, type CellType } from './cell-type'
 
 /** Returns the types of a table's columns, in the order of the result; none for a SQL result, which nobody edits. */

@@ -1,6 +1,6 @@
 import { Check, X } from 'lucide-react'
 import { useSession } from '../../store/use-session'
-import type { TableFilter } from '../../store/tabs/workbench-tab'
+import type { TableFilter } from '../../store/session/workbench-tab'
 import { cn } from '../../ui/cn'
 import { FilterPopover } from './filter-form'
 import { useShownFilterValue } from './use-shown-filter-value'

@@ -2,8 +2,8 @@
 
 import { ListFilter, Plus } from 'lucide-react'
 import { useShownError } from '../../store/presentation/use-shown-error'
-import { showsOldRows } from '../../store/query/error-view'
-import { useActiveTab } from '../../store/tabs/use-active-tab'
+import { showsOldRows } from '../../store/panes/error-view'
+import { useActiveTab } from '../../store/panes/use-active-tab'
 import { Button } from '../../ui/button'
 import { lazyNamed } from '../../ui/lazy-named'
 import { Strip } from '../../ui/strip'

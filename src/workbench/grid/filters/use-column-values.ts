@@ -5,7 +5,7 @@ import type { MaskRule } from '../../../shared/settings/settings-shape'
 import { detectMaskedColumns } from '../../store/presentation/detect-masked-columns'
 import { usePresentation } from '../../store/presentation/presentation-config'
 import { lookUp } from '../../store/tables/look-up'
-import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
+import { useActiveTabSelect } from '../../store/panes/use-active-tab'
 import { useSession } from '../../store/use-session'
 import { buildDistinctValuesSql } from '../../store/tables/table-page-sql'
 

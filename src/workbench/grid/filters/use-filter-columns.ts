@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import type { SchemaColumn } from '../../../shared/schema/schema-info'
-import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
+import { useActiveTabSelect } from '../../store/panes/use-active-tab'
 import { useSession } from '../../store/use-session'
 import { tableColumns } from '../../store/tables/table-key'
 

@@ -2,8 +2,8 @@
 // the column that its key refers to, since it may come from there.
 
 import { useColumnMasking } from '../../store/presentation/use-column-masking'
-import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
-import type { TableFilter } from '../../store/tabs/workbench-tab'
+import { useActiveTabSelect } from '../../store/panes/use-active-tab'
+import type { TableFilter } from '../../store/session/workbench-tab'
 import { useSession } from '../../store/use-session'
 
 export function useShownFilterValue({

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { useSession } from '../../store/use-session'
-import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../../store/session/workbench-tab'
 import { outgoingFks, type ForeignKeyGroup } from './foreign-key-group'
 
 /** The foreign keys of a table by column name. A column in several keys gets the first. */

@@ -3,7 +3,7 @@
 import { useState } from 'react'
 import type { BackupRequest } from '../../../shared/admin/admin-jobs'
 import { toggled } from '../../base/toggled'
-import { freshSchema } from '../../store/fresh-schema'
+import { freshSchema } from '../../structure/fresh-schema'
 import { useSession } from '../../store/use-session'
 import { CheckLine } from '../../ui/check-line'
 import { Input } from '../../ui/input'

@@ -1,7 +1,7 @@
 // The frame of the dialogs that start a job of PostgreSQL's programs. While one runs, it cannot be closed.
 
 import { useState, type ReactNode } from 'react'
-import type { OpenedConnection } from '../../store/connection-slice'
+import type { OpenedConnection } from '../../store/session/connection'
 import { useSession } from '../../store/use-session'
 import {
   Dialog,

@@ -4,7 +4,7 @@ import { Eraser, Pause, Play, Send, X } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { isJson, prettyJson } from '../../../shared/json-text'
 import { counted } from '../../../shared/plural'
-import { matchesTailFilter, TAIL_MAX_MESSAGES, tailTime } from '../../store/live-tail'
+import { matchesTailFilter, TAIL_MAX_MESSAGES, tailTime } from '../../store/notify/live-tail'
 import {
   SILENT_TAB,
   useNotifications,
@@ -13,7 +13,7 @@ import {
 } from '../../store/notify/use-notifications'
 import { useShownError } from '../../store/presentation/use-shown-error'
 import { useTextMasking } from '../../store/presentation/use-text-masking'
-import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
+import { useActiveTabSelect } from '../../store/panes/use-active-tab'
 import { useWorkbench } from '../../store/use-workbench'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'

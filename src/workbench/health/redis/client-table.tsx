@@ -2,7 +2,7 @@
 
 import { useMemo, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
-import type { OpenedConnection } from '../../store/connection-slice'
+import type { OpenedConnection } from '../../store/session/connection'
 import { SAFE_MODE_READ_ONLY_MESSAGE } from '../../store/safe-mode/safe-mode-decision'
 import { withoutAddresses } from '../../store/presentation/host-label'
 import { usePresenting } from '../../store/presentation/use-presenting'

@@ -1,9 +1,9 @@
 // What the buttons of the search view change about the search of its tab.
 
-import type { OsQueryEntry } from '../../store/opensearch/os-library'
+import type { OsQueryEntry } from '../../store/stored/os-library'
 import type { OsSearchTabState } from '../../store/opensearch/os-tab-state'
 import { searchTab, useOsStore } from '../../store/opensearch/use-os-store'
-import { DEFAULT_BODY } from '../../store/opensearch/default-search-body'
+import { DEFAULT_BODY } from '../../store/slices/default-search-body'
 import { patchTabById } from '../../store/tabs/patch-tab'
 import { useSession } from '../../store/use-session'
 import { sortPath, type MappingLeaf } from '../documents/mapping-leaves'

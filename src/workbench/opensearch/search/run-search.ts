@@ -2,11 +2,11 @@
 // tab is looked at.
 
 import { ipc } from '../../base/ipc'
-import { DEFAULT_BODY } from '../../store/opensearch/default-search-body'
+import { DEFAULT_BODY } from '../../store/slices/default-search-body'
 import { newOsId } from '../../store/opensearch/new-os-id'
 import type { OsSearchTabState, PageCursor } from '../../store/opensearch/os-tab-state'
 import { searchTab, useOsStore } from '../../store/opensearch/use-os-store'
-import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../../store/session/workbench-tab'
 import { runFailure } from '../run-failure'
 import { countFieldsOf } from './field-stats'
 import { bodySize, newHits, pageBody } from './search-pages'

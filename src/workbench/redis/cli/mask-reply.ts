@@ -1,7 +1,7 @@
 // What an audience may see of a reply in the Redis command line: no more than the key's own view shows.
 
 import { withoutAddresses } from '../../store/presentation/host-label'
-import { holdsPassword } from '../../store/redis/cli-history'
+import { holdsPassword } from '../../store/stored/cli-history'
 import { isPassword } from '../server/server-sections'
 
 /** Masks a text if the name of its value, or the text itself, is sensitive. */

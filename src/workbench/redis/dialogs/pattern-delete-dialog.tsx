@@ -7,7 +7,7 @@ import { ipc } from '../../base/ipc'
 import { useShownError } from '../../store/presentation/use-shown-error'
 import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
 import { redisScope, withScope } from '../../store/redis/redis-scope'
-import { silentNodesNote } from '../../store/redis/silent-nodes-note'
+import { silentNodesNote } from '../../store/slices/silent-nodes-note'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import {

@@ -1,5 +1,5 @@
 import { Eye, KeyRound, RefreshCw, Timer, Trash2 } from 'lucide-react'
-import type { RedisTtlMode } from '../../store/redis/redis-slice'
+import type { RedisTtlMode } from '../../store/session/redis'
 import { Badge } from '../../ui/badge'
 import { cn } from '../../ui/cn'
 import { IconButton } from '../../ui/icon-button'

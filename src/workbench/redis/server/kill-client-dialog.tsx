@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { OpenedConnection } from '../../store/connection-slice'
+import type { OpenedConnection } from '../../store/session/connection'
 import { useSession } from '../../store/use-session'
 import { ActionDialog } from '../dialogs/action-dialog'
 import { killClient } from './kill-client'

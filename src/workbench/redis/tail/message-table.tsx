@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { isJson, prettyJson } from '../../../shared/json-text'
 import { displayRedisKey } from '../../../shared/redis/wire-key'
-import { tailTime } from '../../store/live-tail'
+import { tailTime } from '../../store/notify/live-tail'
 import { usePresenting } from '../../store/presentation/use-presenting'
 import { useTextMasking } from '../../store/presentation/use-text-masking'
 import type { TailedMessage } from '../../store/redis/redis-tab-state'

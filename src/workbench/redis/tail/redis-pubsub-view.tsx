@@ -3,7 +3,7 @@
 import { Eraser, Pause, Play } from 'lucide-react'
 import { useEffect, useMemo, type ReactNode } from 'react'
 import { plural } from '../../../shared/plural'
-import { matchesTailFilter } from '../../store/live-tail'
+import { matchesTailFilter } from '../../store/notify/live-tail'
 import { useShownError } from '../../store/presentation/use-shown-error'
 import type { PubsubTabState } from '../../store/redis/redis-tab-state'
 import { setTypedText, useTypedText } from '../../store/redis/typed-text'

@@ -9,7 +9,7 @@ import { counted } from '../../../shared/plural'
 import { sqlReading } from '../../../shared/sql/sql-reading'
 import type { CompareSeed } from '../../store/compare/compare-session'
 import { statementOf } from '../../store/compare/side-from-tab'
-import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../../store/session/workbench-tab'
 import { useSession } from '../../store/use-session'
 import { tableTabExport } from '../exports/full-export'
 

@@ -4,7 +4,7 @@
 import type { ExportFormat } from '../../../shared/exports/export-job'
 import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
-import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../../store/session/workbench-tab'
 import { fullExportOf } from './full-export'
 import { pickRows } from './pick-rows'
 import { useExportJob } from './use-export-job'

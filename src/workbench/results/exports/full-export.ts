@@ -7,7 +7,7 @@ import { hasSideEffectCall } from '../../../shared/sql/function-calls'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { isSingleSqlStatement } from '../../../shared/sql/split-statements'
 import type { Session } from '../../store/session'
-import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../../store/session/workbench-tab'
 import { binaryColumns } from '../../store/tables/binary-columns'
 import { filterExceptions } from '../../store/tables/filter-exceptions'
 import {

@@ -6,7 +6,7 @@ import {
   formatElapsed,
   type QueryLifecycle,
   type QueryPhase,
-} from '../../store/query/query-lifecycle'
+} from '../../store/session/query-lifecycle'
 import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { writeTarget } from '../../store/query/write-target'

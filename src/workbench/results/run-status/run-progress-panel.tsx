@@ -1,7 +1,7 @@
 import { Square } from 'lucide-react'
 import { runCommand } from '../../commands/run-command'
 import { shortcut } from '../../ui/shortcut'
-import { formatElapsed, type QueryLifecycle } from '../../store/query/query-lifecycle'
+import { formatElapsed, type QueryLifecycle } from '../../store/session/query-lifecycle'
 import { Button } from '../../ui/button'
 import { Loading } from '../../ui/loading'
 import { StuckCancelActions } from './stuck-cancel-actions'

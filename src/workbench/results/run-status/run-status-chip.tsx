@@ -4,7 +4,7 @@ import {
   isBusyPhase,
   phaseLabel,
   type QueryLifecycle,
-} from '../../store/query/query-lifecycle'
+} from '../../store/session/query-lifecycle'
 import { cn } from '../../ui/cn'
 import { Spinner } from '../../ui/spinner'
 import { StuckCancelActions } from './stuck-cancel-actions'

@@ -1,4 +1,4 @@
-import { cancelIsStuck, type QueryLifecycle } from '../../store/query/query-lifecycle'
+import { cancelIsStuck, type QueryLifecycle } from '../../store/session/query-lifecycle'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { useElapsed } from './use-elapsed'

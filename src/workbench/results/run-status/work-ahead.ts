@@ -2,7 +2,7 @@
 // moment it asks, and should say what it waits for.
 
 import { executingTabId } from '../../store/query/primary-requests'
-import type { QueryLifecycle } from '../../store/query/query-lifecycle'
+import type { QueryLifecycle } from '../../store/session/query-lifecycle'
 import { useSession } from '../../store/use-session'
 
 /**

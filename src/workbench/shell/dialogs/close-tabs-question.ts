@@ -1,7 +1,7 @@
 // What closing these tabs would lose, in words.
 
 import { plural } from '../../../shared/plural'
-import type { CloseTabsRequest } from '../../store/tabs/tabs-slice'
+import type { CloseTabsRequest } from '../../store/session/tabs'
 
 export function closeTabsQuestion({
   dirtyTitles,

@@ -17,7 +17,7 @@ import {
 } from '../../ui/dialog'
 import { NullText } from '../../ui/null-text'
 import { canKeepMine, rowLabel } from '../../store/edits/edit-conflicts'
-import type { ConflictColumn, EditConflictItem } from '../../store/edits/pending-edit'
+import type { ConflictColumn, EditConflictItem } from '../../store/session/pending-edit'
 
 const SHOWN_ITEMS = 100 // the others move up as these are decided
 const SHOWN_CHARS = 200

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../../tests/support/session-store'
 import type { LaunchRecoveryInfo, RecoveryJournal } from '../../../shared/recovery/recovery-journal'
-import type { PendingEdit } from '../../store/edits/pending-edit'
+import type { PendingEdit } from '../../store/session/pending-edit'
 import type { UpdateLaunchInfo } from '../../../shared/updates/update-status'
 
 afterEach(() => vi.unstubAllGlobals())

@@ -2,7 +2,7 @@
 
 import { plural } from '../../../shared/plural'
 import type { LaunchRecoveryInfo, RecoveryJournal } from '../../../shared/recovery/recovery-journal'
-import type { PendingEdit } from '../../store/edits/pending-edit'
+import type { PendingEdit } from '../../store/session/pending-edit'
 import { connectionLabel } from '../../store/presentation/connection-label'
 import { useSession } from '../../store/use-session'
 import { isOnSqlDatabase } from '../../store/workspace/workspace-queries'

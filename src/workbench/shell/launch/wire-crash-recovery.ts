@@ -2,12 +2,12 @@
 
 import type { RecoveryJournal } from '../../../shared/recovery/recovery-journal'
 import { setBeforeCommitHook } from '../../store/edits/commit-edits'
-import { discardOnly } from '../../store/edits/discard-edits'
-import { writesTheSame, type PendingEdit } from '../../store/edits/pending-edit'
+import { discardOnly } from '../../grid/cells/discard-edits'
+import { writesTheSame, type PendingEdit } from '../../store/session/pending-edit'
 import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
-import { createEmptyTab } from '../../store/tabs/workbench-tab'
+import { createEmptyTab } from '../../store/session/workbench-tab'
 import {
   dropRecovery,
   onRecoveryRestored,

@@ -8,7 +8,7 @@ afterEach(() => vi.unstubAllGlobals())
 async function openPalette(engine: 'postgres' | 'redis' | 'sqlite' | 'opensearch') {
   const { session } = await openSessionStore()
   const { paletteEntries } = await import('./palette-entries')
-  const { usePanes } = await import('../../store/tabs/use-panes')
+  const { usePanes } = await import('../../store/panes/use-panes')
   await session.getState().connectSaved('a')
   session.setState(({ activeConfig }) => ({ activeConfig: { ...activeConfig!, engine } }))
   const entries = () => paletteEntries(session.getState())

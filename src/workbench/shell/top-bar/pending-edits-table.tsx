@@ -1,7 +1,7 @@
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { changeInView } from '../../grid/change-in-view'
-import { isCopiedValue, type PendingEdit } from '../../store/edits/pending-edit'
+import { isCopiedValue, type PendingEdit } from '../../store/session/pending-edit'
 import { useColumnMasking, type ShownValue } from '../../store/presentation/use-column-masking'
 import { useSession } from '../../store/use-session'
 import { Badge } from '../../ui/badge'

@@ -1,6 +1,6 @@
 import { Check, Star } from 'lucide-react'
 import { useMemo, useState } from 'react'
-import { rememberSchema } from '../../store/schema-slice'
+import { rememberSchema } from '../../store/slices/schema-slice'
 import { useSession } from '../../store/use-session'
 import { cn } from '../../ui/cn'
 import { OptionButton } from '../../ui/option-button'

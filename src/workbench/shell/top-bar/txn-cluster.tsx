@@ -1,5 +1,5 @@
 import { Check, Square, Undo2 } from 'lucide-react'
-import { cancelUnseenWrite } from '../../store/query/cancel-unseen-write'
+import { cancelUnseenWrite } from '../../store/edits/cancel-unseen-write'
 import { TRANSACTION } from '../../store/query/primary-requests'
 import { useSession } from '../../store/use-session'
 import { shortcut } from '../../ui/shortcut'

@@ -1,5 +1,5 @@
 import type { ConnectionEngine } from '../../../shared/connections/connection-config'
-import type { TabKind } from '../../store/tabs/workbench-tab'
+import type { TabKind } from '../../store/session/workbench-tab'
 
 /** The hint in the empty details panel: how to get a row shown there. */
 export function emptyHint(

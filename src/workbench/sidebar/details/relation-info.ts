@@ -1,7 +1,7 @@
 // What PostgreSQL says of a table as a whole: its kind, its size, and what someone wrote about it.
 
 import { POSTGRES_DIALECT } from '../../../shared/engines/sql-dialect'
-import { catalogText, run } from '../../store/tables/run-catalog-query'
+import { catalogText, run } from '../../base/run-catalog-query'
 
 export interface RelationInfo {
   readonly total: string // sizes as the server writes them: "16 kB"

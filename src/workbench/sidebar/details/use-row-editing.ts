@@ -10,7 +10,7 @@ import { isWritable } from '../../grid/is-writable'
 import { activeTab } from '../../store/tabs/patch-tab'
 import { samePlaces } from '../../store/tables/same-places'
 import { useSession } from '../../store/use-session'
-import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../../store/session/workbench-tab'
 import type { DetailsRow } from './details-row'
 
 export interface RowEditing {

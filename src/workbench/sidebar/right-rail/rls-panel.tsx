@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
-import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
+import { useActiveTabSelect } from '../../store/panes/use-active-tab'
 import { Badge } from '../../ui/badge'
 import { CodeBlock } from '../../ui/code-block'
 import { EmptyState } from '../../ui/empty-state'

@@ -1,6 +1,6 @@
 // Which rows of a table may a role see and write? What PostgreSQL's catalogs say of it.
 
-import { catalogText, run } from '../../store/tables/run-catalog-query'
+import { catalogText, run } from '../../base/run-catalog-query'
 import { buildRlsEnabledSql, buildRlsPoliciesSql } from '../../store/tables/postgres-table-sql'
 
 export interface RlsPolicy {

@@ -4,7 +4,7 @@
 import type { ConnectionEngine } from '../../../shared/connections/connection-config'
 import type { Pooling } from '../../../shared/connections/pooling'
 import { engineCaps } from '../../../shared/engines/engine-caps'
-import type { RightPanelMode } from '../../store/ui-slice'
+import type { RightPanelMode } from '../../store/session/ui'
 
 export function shownPanel(
   mode: RightPanelMode,

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import type { RightPanelMode } from '../../store/ui-slice'
+import type { RightPanelMode } from '../../store/session/ui'
 import { useSession } from '../../store/use-session'
 
 const NARROW_WINDOW_PX = 1200

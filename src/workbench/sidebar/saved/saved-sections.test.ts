@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SavedQuery } from '../../../shared/settings/saved-query'
-import { createEmptyTab, createTableTab } from '../../store/tabs/workbench-tab'
+import { createEmptyTab, createTableTab } from '../../store/session/workbench-tab'
 import { rowsInView, savedSections } from './saved-sections'
 import { suggestedName } from './suggested-name'
 

@@ -1,4 +1,4 @@
-import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
+import type { WorkbenchTab } from '../../store/session/workbench-tab'
 
 /** What a tab is called when it is saved, unless the user types something else. */
 export function suggestedName(tab: WorkbenchTab): string {

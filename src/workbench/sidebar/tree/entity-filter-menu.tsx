@@ -1,5 +1,5 @@
 import { ListFilter } from 'lucide-react'
-import type { EntityKind } from '../../store/ui-slice'
+import type { EntityKind } from '../../store/session/ui'
 import { Checkbox } from '../../ui/checkbox'
 import { IconButton } from '../../ui/icon-button'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'

@@ -9,7 +9,7 @@ import type {
   SchemaTable,
   SchemaType,
 } from '../../../shared/schema/schema-info'
-import type { EntityKind } from '../../store/ui-slice'
+import type { EntityKind } from '../../store/session/ui'
 import { groupBy } from '../../base/group-by'
 import { fuzzyFilter, scoresFor } from '../../ui/fuzzy-match'
 

@@ -2,9 +2,9 @@
 // its proposals.
 
 import type { AiContentPart, AiMessage } from '../../../shared/ai/chat'
-import type { AgentCards } from './actions/agent-card'
+import type { AgentCards } from '../session/agent-card'
 import { actionHistoryLine } from './actions/action-words'
-import type { AiTurn } from './chat-turn'
+import type { AiTurn } from '../session/chat-turn'
 
 export function messagesOf(turns: readonly AiTurn[], cards: AgentCards): AiMessage[] {
   return turns

@@ -4,7 +4,7 @@ import { AGENT_NAMES } from '../../../shared/ai/cli-agents'
 import { AI_SCHEMA_MAX_TABLES } from '../../../shared/ai/schema-for-ai'
 import { plural } from '../../../shared/plural'
 import type { SettingsShape } from '../../../shared/settings/settings-shape'
-import { chosenModelId } from './models/chosen-model'
+import { chosenModelId } from './chosen-model'
 
 export interface AiSends {
   readonly settings: SettingsShape

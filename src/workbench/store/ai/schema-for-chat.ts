@@ -6,7 +6,7 @@ import { AI_SCHEMA_MAX_TABLES } from '../../../shared/ai/schema-for-ai'
 import type { SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
 import type { Session } from '../session'
 import { tablesAtHand } from './tables-at-hand'
-import { linkedTables, namedTables, tablesCalled } from './tasks/schema-for-task'
+import { linkedTables, namedTables, tablesCalled } from './schema-for-task'
 
 const LONGEST_WAIT_MS = 5_000 // for columns: a slow database must not hold up the question
 

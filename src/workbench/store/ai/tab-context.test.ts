@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { SchemaInfo } from '../../../shared/schema/schema-info'
-import { createTableTab, type WorkbenchTab } from '../tabs/workbench-tab'
+import { createTableTab, type WorkbenchTab } from '../session/workbench-tab'
 import { tabContext } from './tab-context'
 
 test('the values of filters are told only where the user lets rows leave', () => {

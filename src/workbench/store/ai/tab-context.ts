@@ -5,8 +5,8 @@ import type { Session } from '../session'
 import { needsValue } from '../tables/filter-operators'
 import { tableColumns } from '../tables/table-key'
 import { activeTab } from '../tabs/patch-tab'
-import type { TableFilter, WorkbenchTab } from '../tabs/workbench-tab'
-import { clipped } from './tasks/clipped'
+import type { TableFilter, WorkbenchTab } from '../session/workbench-tab'
+import { clipped } from './clipped'
 import { HIDDEN_FILTER_VALUE } from './views/hidden-filter-values'
 
 const MAX_COLUMNS = 40

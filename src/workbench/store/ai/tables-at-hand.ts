@@ -3,7 +3,7 @@
 
 import type { SchemaTable } from '../../../shared/schema/schema-info'
 import { groupBy } from '../../base/group-by'
-import { defaultSchemaName } from '../schema-slice'
+import { defaultSchemaName } from '../tables/default-schema-name'
 import type { Session } from '../session'
 import { activeTab } from '../tabs/patch-tab'
 import { namesIn } from './names-in'

@@ -3,7 +3,7 @@
 
 import type { SetStateAction } from 'react'
 import { create } from 'zustand'
-import type { AttachedImage } from './attached-image'
+import type { AttachedImage } from '../session/attached-image'
 
 export interface UnsentMessage {
   readonly draft: string

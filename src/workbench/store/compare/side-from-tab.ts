@@ -3,7 +3,7 @@
 import type { QueryResult } from '../../../shared/results/query-result'
 import type { Session } from '../session'
 import { tablePkNames } from '../tables/table-key'
-import type { WorkbenchTab } from '../tabs/workbench-tab'
+import type { WorkbenchTab } from '../session/workbench-tab'
 import type { CompareSource } from './compare-records'
 import { EMPTY_SIDE, type CompareSide } from './compare-session'
 

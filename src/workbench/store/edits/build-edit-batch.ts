@@ -8,7 +8,7 @@ import { keyColumns } from '../../../shared/schema/key-columns'
 import type { ColumnMeta } from '../../../shared/results/query-result'
 import type { SchemaColumn, SchemaInfo } from '../../../shared/schema/schema-info'
 import { binaryColumns } from '../tables/binary-columns'
-import { ownValue } from '../tables/own-value'
+import { ownValue } from '../../base/own-value'
 import {
   buildDeleteSql,
   buildInsertSql,
@@ -23,9 +23,9 @@ import {
   type ExistingRowEdit,
   type NewRow,
   type PendingEdit,
-} from './pending-edit'
-import { isOld } from './reading'
-import type { KeyValues } from './row-key-of'
+  type KeyValues,
+} from '../session/pending-edit'
+import { isOld } from '../tables/reading'
 import {
   findTable,
   operatorSchemas,

@@ -4,7 +4,7 @@
 import { answeredSoFar } from '../query/primary-requests'
 import type { SessionGet, SessionSet } from '../session'
 import { editsOf } from './edits-by-tab'
-import type { PendingEdit } from './pending-edit'
+import type { PendingEdit } from '../session/pending-edit'
 
 type Edits = readonly PendingEdit[]
 type Commit = (edits: Edits) => Promise<void>

@@ -8,9 +8,9 @@ import { isSetByServer } from '../tables/set-by-server'
 import { tableColumns } from '../tables/table-key'
 import { COLUMNS_NOT_READ, requireTableTarget, type EditTarget } from './edit-target'
 import { editsOf } from './edits-by-tab'
-import { isChangedCell } from './pending-edit'
+import { isChangedCell, type KeyValues } from '../session/pending-edit'
 import { readExactRow } from './read-exact-row'
-import { pkValuesFromRow, rowKeyOf, type KeyValues } from './row-key-of'
+import { pkValuesFromRow, rowKeyOf } from '../tables/row-key-of'
 import { stageInserts } from './stage-edits'
 
 type Values = Record<string, string | null>

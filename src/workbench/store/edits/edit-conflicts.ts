@@ -14,8 +14,8 @@ import {
   type EditConflictItem,
   type ExistingRowEdit,
   type PendingEdit,
-} from './pending-edit'
-import type { KeyValues } from './row-key-of'
+  type KeyValues,
+} from '../session/pending-edit'
 
 export interface StatementConflict {
   readonly index: number // of the statement in the batch

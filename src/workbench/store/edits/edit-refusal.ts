@@ -3,7 +3,7 @@
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import type { Session } from '../session'
 import { findTable } from '../tables/table-key'
-import type { WorkbenchTab } from '../tabs/workbench-tab'
+import type { WorkbenchTab } from '../session/workbench-tab'
 import { COLUMNS_NOT_READ } from './edit-target'
 
 type Connection = Pick<Session, 'activeConfig'>

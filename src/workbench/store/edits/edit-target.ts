@@ -9,7 +9,8 @@ import { activeTab } from '../tabs/patch-tab'
 import type { SessionGet } from '../session'
 import { columnsSetByServer } from '../tables/set-by-server'
 import { tableColumns, tablePkNames } from '../tables/table-key'
-import { pkValuesFromRow, rowKeyOf, type KeyValues } from './row-key-of'
+import { pkValuesFromRow, rowKeyOf } from '../tables/row-key-of'
+import type { KeyValues } from '../session/pending-edit'
 
 export const COLUMNS_NOT_READ =
   'the columns of this table are still being read — try again in a moment'

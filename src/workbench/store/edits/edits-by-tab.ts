@@ -7,7 +7,7 @@ import type {
   PendingEdits,
   PendingEditsError,
   PendingEditsErrors,
-} from './pending-edit'
+} from '../session/pending-edit'
 
 const none: readonly PendingEdit[] = []
 

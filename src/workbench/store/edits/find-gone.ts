@@ -4,7 +4,7 @@
 import type { SessionGet } from '../session'
 import { findTable, tableColumns } from '../tables/table-key'
 import type { EditBatch } from './build-edit-batch'
-import { isNewRow, type PendingEdit, type PendingEditsError } from './pending-edit'
+import { isNewRow, type PendingEdit, type PendingEditsError } from '../session/pending-edit'
 
 type Gone = Pick<PendingEditsError, 'message' | 'editIds' | 'goneColumns'>
 

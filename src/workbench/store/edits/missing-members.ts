@@ -3,9 +3,9 @@
 
 import type { SessionGet } from '../session'
 import { isPlaceOfMember } from '../tables/member-labels'
-import { ownValue } from '../tables/own-value'
+import { ownValue } from '../../base/own-value'
 import { tableColumns } from '../tables/table-key'
-import type { PendingEdit } from './pending-edit'
+import type { PendingEdit } from '../session/pending-edit'
 
 export function findMissingMembers(
   get: SessionGet,

@@ -281,7 +281,7 @@ test.each<TableEngine>(['postgres', 'mysql', 'sqlite'])(
       'CREATE TABLE t (id int PRIMARY KEY, old varchar(9), name varchar(9))',
       `INSERT INTO t VALUES (1, 'a', 'a'), (2, 'b', 'b'), (3, 'c', 'c')`,
     )
-    const { discardColumns } = await import('./discard-edits')
+    const { discardColumns } = await import('../../grid/cells/discard-edits')
     edit(0, 'old', 'x')
     edit(1, 'name', 'y')
     store().deleteRow(2) // compares the row with what was loaded
@@ -457,7 +457,7 @@ test('Undo brings discarded edits back beside what was staged since', async () =
     'CREATE TABLE t (id int PRIMARY KEY, a text, b text)',
     `INSERT INTO t VALUES (1, 'a', 'b'), (2, 'a', 'b'), (3, 'a', 'b')`,
   )
-  const { discardEdits } = await import('./discard-edits')
+  const { discardEdits } = await import('../../grid/cells/discard-edits')
   const { useUpdateToasts } = await import('../use-update-toasts')
   edit(0, 'a', 'first')
   edit(1, 'a', 'first')

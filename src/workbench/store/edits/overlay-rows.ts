@@ -3,8 +3,13 @@
 
 import type { QueryResult, Row } from '../../../shared/results/query-result'
 import { editsOf } from './edits-by-tab'
-import { isNewRow, type ExistingRowEdit, type NewRow, type PendingEdits } from './pending-edit'
-import { pkValuesFromRow, rowKeyOf } from './row-key-of'
+import {
+  isNewRow,
+  type ExistingRowEdit,
+  type NewRow,
+  type PendingEdits,
+} from '../session/pending-edit'
+import { pkValuesFromRow, rowKeyOf } from '../tables/row-key-of'
 
 export interface OverlayRow {
   readonly row: Row

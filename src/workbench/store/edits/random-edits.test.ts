@@ -8,7 +8,7 @@ import { openTable, type TableEngine } from '../../../../tests/support/table-ser
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { cellToText } from '../tables/cell-to-text'
 import { tablePkNames } from '../tables/table-key'
-import { pkValuesFromRow, rowKeyOf } from './row-key-of'
+import { pkValuesFromRow, rowKeyOf } from '../tables/row-key-of'
 
 const WALKS = Number(process.env.KETREL_WALKS ?? 1)
 const STEPS = process.env.KETREL_WALKS ? 40 : 15

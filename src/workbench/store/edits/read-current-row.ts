@@ -7,8 +7,8 @@ import { binaryColumns } from '../tables/binary-columns'
 import { cellToText } from '../tables/cell-to-text'
 import { buildRowLookupSql } from '../tables/row-sql'
 import { operatorSchemas, starOf } from '../tables/table-key'
-import type { ColumnValue } from './pending-edit'
-import type { RowPlace } from './read-exact-row'
+import type { ColumnValue } from '../session/pending-edit'
+import type { RowPlace } from '../tables/row-key-of'
 
 /** Reads within the user's own transaction. Undefined when no row has this key any more. */
 export async function readCurrentRow(

@@ -7,16 +7,11 @@ import { ipc } from '../../base/ipc'
 import type { SessionGet } from '../session'
 import { binaryColumns } from '../tables/binary-columns'
 import { cellToText } from '../tables/cell-to-text'
-import { buildRowLookupSql, type StoredValue } from '../tables/row-sql'
+import { buildRowLookupSql } from '../tables/row-sql'
+import type { StoredValue } from '../session/pending-edit'
 import { operatorSchemas } from '../tables/table-key'
 import { assertSingleTimes } from './repeated-times'
-import type { KeyValues } from './row-key-of'
-
-export interface RowPlace {
-  readonly schema: string
-  readonly table: string
-  readonly pkValues: KeyValues
-}
+import type { RowPlace } from '../tables/row-key-of'
 
 /** Undefined when no row has this key any more. */
 export async function readExactRow(

@@ -4,10 +4,10 @@
 import { plural } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
 import type { SessionGet } from '../session'
-import { ownValue } from '../tables/own-value'
+import { ownValue } from '../../base/own-value'
 import { tableColumns } from '../tables/table-key'
-import { isNewRow, type PendingEdit } from './pending-edit'
-import type { RowPlace } from './read-exact-row'
+import { isNewRow, type PendingEdit } from '../session/pending-edit'
+import type { RowPlace } from '../tables/row-key-of'
 
 const TIMES_AT_ONCE = 200
 

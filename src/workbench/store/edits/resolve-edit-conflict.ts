@@ -5,7 +5,7 @@ import { reloadTableTab } from '../tables/load-table-tab'
 import type { Session, SessionGet, SessionSet } from '../session'
 import { conflictSummary, keepMine, takeTheirs } from './edit-conflicts'
 import { editsOf, errorsElsewhere, withError, withTabEdits } from './edits-by-tab'
-import type { EditConflictItem } from './pending-edit'
+import type { EditConflictItem } from '../session/pending-edit'
 
 export function resolveEditConflict(
   set: SessionSet,

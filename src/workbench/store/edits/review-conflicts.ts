@@ -10,11 +10,11 @@ import { patchTabById } from '../tabs/patch-tab'
 import type { EditBatch } from './build-edit-batch'
 import { buildConflicts, type ConflictLookup, type StatementConflict } from './edit-conflicts'
 import { editsOf } from './edits-by-tab'
-import { isNewRow, type EditConflictItem } from './pending-edit'
+import { isNewRow, type EditConflictItem } from '../session/pending-edit'
 import { readCurrentRow } from './read-current-row'
-import { noteRead } from './reading'
+import { noteRead } from '../tables/reading'
 import { openReview } from './resolve-edit-conflict'
-import { pkValuesFromRow, rowKeyOf } from './row-key-of'
+import { pkValuesFromRow, rowKeyOf } from '../tables/row-key-of'
 
 export const MAX_CONFLICT_LOOKUPS = 50
 

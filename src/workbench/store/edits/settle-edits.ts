@@ -2,7 +2,7 @@
 // typed then must neither vanish nor count as saved.
 
 import { isNoopEdit } from './is-noop-edit'
-import { ownValue } from '../tables/own-value'
+import { ownValue } from '../../base/own-value'
 import {
   isChangedCell,
   isNewRow,
@@ -13,8 +13,8 @@ import {
   type ExistingRowEdit,
   type NewRow,
   type PendingEdit,
-} from './pending-edit'
-import { rowKeyOf } from './row-key-of'
+} from '../session/pending-edit'
+import { rowKeyOf } from '../tables/row-key-of'
 import { loadedRow, type StoredRows } from './stored-rows'
 
 /** The edits that remain after a save: those that were staged or changed after `sent` went out. */

@@ -6,22 +6,17 @@
 
 import { activeTab } from '../tabs/patch-tab'
 import type { SessionGet, SessionSet } from '../session'
-import { freshId } from '../tabs/workbench-tab'
+import { freshId } from '../session/workbench-tab'
 import { cellToText } from '../tables/cell-to-text'
 import { dateReader, requirePk, requireTableTarget, type EditTarget } from './edit-target'
 import { editsOf, errorsElsewhere, withTabEdits } from './edits-by-tab'
 import { isNoopEdit } from './is-noop-edit'
-import { isNewRow, type NewRow, type PendingEdit } from './pending-edit'
-import { readingOf } from './reading'
+import { isNewRow, type NewRow, type PendingEdit } from '../session/pending-edit'
+import { readingOf } from '../tables/reading'
 import { withoutReview } from './resolve-edit-conflict'
-import { rowKeyOf } from './row-key-of'
+import { rowKeyOf } from '../tables/row-key-of'
 import { wholeRow } from './whole-row'
-
-export interface CellChange {
-  readonly rowIndex: number
-  readonly columnIndex: number
-  readonly value: string | null
-}
+import type { CellChange } from '../session/table'
 
 type Outcome = 'queued' | 'unchanged' | 'deleted' | 'set-by-server' | 'missing'
 

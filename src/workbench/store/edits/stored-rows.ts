@@ -4,8 +4,8 @@
 import type { EditBatchAnswer } from '../../../shared/edits/edit-batch'
 import type { ColumnMeta, Row } from '../../../shared/results/query-result'
 import type { EditBatch } from './build-edit-batch'
-import type { ChangedCell } from './pending-edit'
-import { readingOf } from './reading'
+import type { ChangedCell } from '../session/pending-edit'
+import { readingOf } from '../tables/reading'
 import { wholeRow } from './whole-row'
 
 export interface StoredRows {

@@ -1,7 +1,7 @@
 // What a commit would change, in a few words: "2 updates, 1 insert".
 
 import { plural } from '../../../shared/plural'
-import { isChangedCell, rowIdOf, type PendingEdit } from './pending-edit'
+import { isChangedCell, rowIdOf, type PendingEdit } from '../session/pending-edit'
 
 export function summarizeEdits(edits: readonly PendingEdit[]): string {
   const count = (wanted: PendingEdit['kind']) => edits.filter(({ kind }) => kind === wanted).length

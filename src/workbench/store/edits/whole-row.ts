@@ -2,7 +2,7 @@
 
 import type { ColumnMeta, Row } from '../../../shared/results/query-result'
 import { cellToText } from '../tables/cell-to-text'
-import type { ColumnValue } from './pending-edit'
+import type { ColumnValue } from '../session/pending-edit'
 
 const wholeRows = new WeakMap<Row, ColumnValue[]>()
 

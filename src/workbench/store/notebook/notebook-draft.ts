@@ -4,7 +4,7 @@ import { create } from 'zustand'
 import type { NotebookSchema } from '../../../shared/workspace/workspace-files'
 import { remember, remembered, store } from '../../base/page-storage'
 import { isRecord } from '../../../shared/is-record'
-import { storedTexts } from '../stored-texts'
+import { storedTexts } from '../stored/stored-texts'
 import { LAST_MOMENTS, PERSIST_DEBOUNCE_MS } from '../tabs/tab-persistence'
 
 export type StoredCell = NotebookSchema['cells'][number]

@@ -7,7 +7,7 @@ import { create } from 'zustand'
 import { errorText } from '../../../shared/errors/error-text'
 import type { PgNotification } from '../../../shared/notifications/listen-notify'
 import { ipc } from '../../base/ipc'
-import { droppedFromNotice, pushCapped, TAIL_MAX_MESSAGES, TAIL_SYSTEM_CHANNEL } from '../live-tail'
+import { droppedFromNotice, pushCapped, TAIL_MAX_MESSAGES, TAIL_SYSTEM_CHANNEL } from './live-tail'
 import { useSession } from '../use-session'
 
 const GATHER_MS = 100

@@ -190,7 +190,7 @@ test.each([
   ['/logs/_search', `{"query":{"match":{"note":"ghp_${'a'.repeat(36)}"}}}`],
 ])('%s with %s is kept without its body', async (path, text) => {
   const { storage } = await openCluster()
-  const { HISTORY_KEY, readOsHistory, entryWithoutSecrets } = await import('./os-library')
+  const { HISTORY_KEY, readOsHistory, entryWithoutSecrets } = await import('../stored/os-library')
   const entry = { kind: 'console', method: 'POST', path, text } as const
   const harmless = { ...entry, text: '{"settings":{"analyzer":{"tokenizer":"standard"}}}' }
   expect([entryWithoutSecrets(entry).text, entryWithoutSecrets(harmless)]).toEqual(['', harmless])

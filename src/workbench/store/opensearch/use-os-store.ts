@@ -19,7 +19,7 @@ import {
   writeLibrary,
   type OsHistoryEntry,
   type OsSavedQuery,
-} from './os-library'
+} from '../stored/os-library'
 import {
   defaultConsoleState,
   defaultSearchState,

@@ -5,9 +5,9 @@ import { ipc } from '../../base/ipc'
 import { patchTabById } from '../tabs/patch-tab'
 import { cancelInTurn } from './cancel-in-turn'
 import { executingTabId, requestOf } from './primary-requests'
-import { CANCELLED_NOTE, reduceLifecycle, type LifecycleEvent } from './query-lifecycle'
+import { CANCELLED_NOTE, reduceLifecycle, type LifecycleEvent } from '../session/query-lifecycle'
 import type { SessionGet, SessionSet } from '../session'
-import { dropPageRequest } from '../tables/table-requests'
+import { dropPageRequest } from './table-requests'
 
 const notStarted = 'Cancelled before it started. Nothing was sent to the server.'
 

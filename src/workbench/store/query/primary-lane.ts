@@ -1,9 +1,9 @@
 // A connection has one primary session, which runs one statement at a time. A run that finds it taken by
 // another tab waits here and starts by itself; an explicit queue lets the user see and cancel it.
 
-import { holdsPrimary, reduceLifecycle } from './query-lifecycle'
+import { holdsPrimary, reduceLifecycle } from '../session/query-lifecycle'
 import type { SessionStore } from '../session'
-import type { WorkbenchTab } from '../tabs/workbench-tab'
+import type { WorkbenchTab } from '../session/workbench-tab'
 
 interface TurnWaiter {
   readonly generation: number

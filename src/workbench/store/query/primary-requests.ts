@@ -2,8 +2,8 @@
 // own statement still waits behind another tab's must not send one.
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
-import { NOT_SENT, opensAnother } from '../opens-another'
-import { CANCELLED_NOTE } from './query-lifecycle'
+import { NOT_SENT, opensAnother } from './opens-another'
+import { CANCELLED_NOTE } from '../session/query-lifecycle'
 import type { Session, SessionGet } from '../session'
 
 export interface PrimaryRequest {

@@ -26,13 +26,13 @@ import {
   isBusyPhase,
   reduceLifecycle,
   type QueryLifecycle,
-} from './query-lifecycle'
+} from '../session/query-lifecycle'
 import { writtenStatements, type RunTarget } from './run-target'
 import { sendStatement } from './send-statement'
 import type { SessionGet, SessionSet } from '../session'
 import { defaultActiveResultIndex, mergeNotices, resultPatch } from './tab-results'
-import type { TabPatch, TextRange, WorkbenchTab } from '../tabs/workbench-tab'
-import { noteStatements } from '../tables/outdated-tables'
+import type { TabPatch, TextRange, WorkbenchTab } from '../session/workbench-tab'
+import { noteStatements } from './outdated-tables'
 import { endsTransaction } from './write-target'
 
 export interface TabRun {

@@ -1,7 +1,7 @@
 // The unsaved work of earlier runs, as the application handed it over at launch. Each connection's comes
 // back once, when that connection is opened.
 
-import type { PendingEdit } from '../edits/pending-edit'
+import type { PendingEdit } from '../session/pending-edit'
 import type { LaunchRecoveryInfo, RecoveryJournal } from '../../../shared/recovery/recovery-journal'
 import { sameTarget, type ConnectionTarget } from '../../../shared/recovery/same-target'
 

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../../tests/support/session-store'
-import type { ChangedCell } from '../edits/pending-edit'
+import type { ChangedCell } from '../session/pending-edit'
 
 afterEach(() => {
   vi.useRealTimers()

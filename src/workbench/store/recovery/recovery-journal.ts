@@ -9,8 +9,8 @@ import {
   type RecoveryJournal,
 } from '../../../shared/recovery/recovery-journal'
 import { withTunnel } from '../../../shared/recovery/same-target'
-import type { OpenedConnection } from '../connection-slice'
-import { isNewRow, type ChangedCell, type PendingEdit } from '../edits/pending-edit'
+import type { OpenedConnection } from '../session/connection'
+import { isNewRow, type ChangedCell, type PendingEdit } from '../session/pending-edit'
 import { serializeTabsIndexed } from '../tabs/persisted-tab-strip'
 import type { Session, SessionStore } from '../session'
 import { snapshotTarget } from './pending-recoveries'

@@ -9,10 +9,10 @@ import {
   type ColumnValue,
   type ExistingRowEdit,
   type PendingEdit,
-} from '../edits/pending-edit'
-import { rowKeyOf } from '../edits/row-key-of'
+} from '../session/pending-edit'
+import { rowKeyOf } from '../tables/row-key-of'
 import { isValidPersistedTab } from '../tabs/persisted-tab-strip'
-import { createTableTab, freshId, type WorkbenchTab } from '../tabs/workbench-tab'
+import { createTableTab, freshId, type WorkbenchTab } from '../session/workbench-tab'
 
 export interface RestoredEdits {
   readonly byTab: ReadonlyMap<string, readonly PendingEdit[]>

@@ -3,7 +3,7 @@
 
 import type { Session } from '../session'
 import { useSession } from '../use-session'
-import { parseRedisDb } from './redis-slice'
+import { parseRedisDb } from '../slices/redis-slice'
 
 /** Text that follows a count, such as " on 1 of 3 nodes". Empty when nothing is missing. */
 export function redisScope({ redisOverview }: Pick<Session, 'redisOverview'>): string {

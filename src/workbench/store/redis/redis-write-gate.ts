@@ -2,7 +2,7 @@
 // of the Redis screens asks here.
 
 import { useShallow } from 'zustand/react/shallow'
-import { opensAnother } from '../opens-another'
+import { opensAnother } from '../query/opens-another'
 import { effectiveSafeMode, isProdTagged } from '../safe-mode/safe-mode-level'
 import type { Session } from '../session'
 import { useSession } from '../use-session'

@@ -8,9 +8,9 @@ import { create } from 'zustand'
 import type { RedisPubsubMessage } from '../../../shared/redis/records'
 import { errorText } from '../../../shared/errors/error-text'
 import { ipc } from '../../base/ipc'
-import { droppedFromNotice, pushCapped, TAIL_SYSTEM_CHANNEL } from '../live-tail'
+import { droppedFromNotice, pushCapped, TAIL_SYSTEM_CHANNEL } from '../notify/live-tail'
 import { useSession } from '../use-session'
-import { HISTORY_MAX, readHistory, writeHistory } from './cli-history'
+import { HISTORY_MAX, readHistory, writeHistory } from '../stored/cli-history'
 import {
   DEFAULT_ANALYZE,
   type AnalyzeTabState,

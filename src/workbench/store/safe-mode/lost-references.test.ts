@@ -76,7 +76,7 @@ test('a table that is built anew keeps the rows that refer to it, once the user 
 test('a notebook cell asks the same question in a tab, and only where rows are at stake', async () => {
   const { store, count } = await open('cells.db')
   const { addCell, runCell, setCellText, showNotebook, useNotebook } =
-    await import('../notebook/use-notebook')
+    await import('../workspace/use-notebook')
   showNotebook()
   const id = addCell('sql')
   setCellText(id, 'DROP TABLE cust')

@@ -6,15 +6,8 @@ import { SQLITE } from '../../../shared/engines/sql-dialect'
 import { codeStart } from '../../../shared/sql/sql-reading'
 import { sqlSkeleton } from '../../../shared/sql/sql-skeleton'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
-import { run } from '../tables/run-catalog-query'
-
-export interface LostReferences {
-  readonly table: string
-  readonly parent: string // the table that is dropped or emptied
-  readonly isParentKept: boolean // only its rows go
-  readonly rows: number
-  readonly fate: 'deleted' | 'changed' | 'refused' // with them the whole drop
-}
+import { run } from '../../base/run-catalog-query'
+import type { LostReferences } from '../session/prod-gate'
 
 /** The tables that lose all their rows, in small letters. */
 export interface ClearedTables {

@@ -1,9 +1,9 @@
 // Why work that goes on beside the user's session must wait: the server would hold it up for as long as our own
 // transaction is open, and nobody would know what it waits for.
 
-import { safeRunPending } from '../safe-run/safe-run-state'
+import { safeRunPending } from '../session/safe-run-state'
 import type { Session } from '../session'
-import { run } from '../tables/run-catalog-query'
+import { run } from '../../base/run-catalog-query'
 
 /** Undefined when no transaction of ours is open. */
 export function ownLocksRefusal({

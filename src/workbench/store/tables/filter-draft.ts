@@ -1,6 +1,6 @@
 // A filter while it is being written: what is still missing, and how a value of the table becomes one.
 
-import type { TableFilter } from '../tabs/workbench-tab'
+import type { TableFilter } from '../session/workbench-tab'
 import { needsValue, type FilterOperator } from './filter-operators'
 import { betweenBounds, splitFilterList } from './filter-values'
 

@@ -2,7 +2,7 @@
 
 import { isNumericTypeName, isTemporalTypeName } from '../../base/column-type-class'
 import { withoutSizes } from '../../base/without-sizes'
-import type { TableFilter } from '../tabs/workbench-tab'
+import type { TableFilter } from '../session/workbench-tab'
 
 export type FilterOperator = TableFilter['op']
 export type TypeClass = 'numeric' | 'text' | 'date' | 'json' | 'bool' | 'uuid' | 'array' | 'other'

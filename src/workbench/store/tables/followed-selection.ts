@@ -2,7 +2,7 @@
 // is no longer selected, and nothing takes its place.
 
 import type { QueryResult } from '../../../shared/results/query-result'
-import type { WorkbenchTab } from '../tabs/workbench-tab'
+import type { WorkbenchTab } from '../session/workbench-tab'
 import { rowKeys } from './row-keys'
 
 type Selection = Pick<WorkbenchTab, 'selectedCell' | 'selectedRows'>

@@ -10,7 +10,7 @@ import { SchemaInfo } from '../../../shared/schema/schema-info'
 import { buildIncomingCountSql } from '../../grid/foreign-keys/foreign-key-sql'
 import { buildHitsSearch, buildTableSearch, SEARCH_OPS } from '../../structure/db-search/search-sql'
 import { buildEditBatch } from '../edits/build-edit-batch'
-import type { TableFilter } from '../tabs/workbench-tab'
+import type { TableFilter } from '../session/workbench-tab'
 import { filterExceptions } from './filter-exceptions'
 import { operatorSchemas, tableColumns } from './table-key'
 import {

@@ -1,7 +1,7 @@
 // Turns the fields of the insert form into the values of a new row.
 
 import type { SchemaColumn } from '../../../shared/schema/schema-info'
-import { ownValue } from './own-value'
+import { ownValue } from '../../base/own-value'
 
 /** An empty field means the column's default, else NULL, and only where neither is allowed an empty text. */
 export function insertValues(

@@ -1,7 +1,7 @@
 // The keys by which the rows of a page are found again on another one.
 
 import type { QueryResult } from '../../../shared/results/query-result'
-import { pkValuesFromRow, rowKeyOf } from '../edits/row-key-of'
+import { pkValuesFromRow, rowKeyOf } from './row-key-of'
 
 /**
  * Returns the key of each row, by its place. It is undefined for a row that nothing tells apart: one that is deleted,

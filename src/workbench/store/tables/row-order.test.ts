@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { withSqlEngine, type SqlEngineName } from '../../../../tests/support/sql-engines'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { SchemaInfo } from '../../../shared/schema/schema-info'
-import type { TableSort } from '../tabs/workbench-tab'
+import type { TableSort } from '../session/workbench-tab'
 import { rowOrder } from './row-order'
 import { buildDataSql } from './table-page-sql'
 

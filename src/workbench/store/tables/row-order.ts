@@ -5,7 +5,7 @@
 import type { SqlEngine } from '../../../shared/engines/engine-caps'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
-import type { TableSort } from '../tabs/workbench-tab'
+import type { TableSort } from '../session/workbench-tab'
 import { groupBy } from '../../base/group-by'
 import { findTable, isPartlyReadable, shownColumns, tablePkNames } from './table-key'
 

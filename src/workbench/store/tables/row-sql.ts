@@ -6,17 +6,9 @@ import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-d
 import { bytesLiteral } from './binary-columns'
 import { addTo, type BuiltSql } from './table-page-sql'
 import type { ColumnTypes } from './table-key'
+import type { StoredValue } from '../session/pending-edit'
 
 type ColumnValues = Readonly<Record<string, unknown>>
-
-/**
- * A value with the kind that SQLite stored it as. Its columns take values of any kind, and the
- * texts do not tell 5 from '5'.
- */
-export interface StoredValue {
-  readonly text: string | null
-  readonly storage?: 'null' | 'integer' | 'real' | 'text' | 'blob' | undefined
-}
 
 interface TableRef {
   readonly dialect?: SqlDialect

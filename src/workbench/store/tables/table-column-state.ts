@@ -4,7 +4,7 @@
 import type { ColumnMeta } from '../../../shared/results/query-result'
 import type { ColumnStateEntry } from '../../../shared/settings/settings-shape'
 import type { Session, SessionGet } from '../session'
-import { viewToRemember, type TabPatch, type WorkbenchTab } from '../tabs/workbench-tab'
+import { viewToRemember, type TabPatch, type WorkbenchTab } from '../session/workbench-tab'
 
 type Widths = ColumnStateEntry['widths']
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { withSqlEngine } from '../../../../tests/support/sql-engines'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { TableFilterOperator } from '../../../shared/settings/saved-query'
-import type { TableFilter } from '../tabs/workbench-tab'
+import type { TableFilter } from '../session/workbench-tab'
 import { buildRlsCountSql, buildRlsEnabledSql, buildRlsPoliciesSql } from './postgres-table-sql'
 import {
   buildCountSql,

@@ -7,7 +7,7 @@ import {
   type SqlDialect,
 } from '../../../shared/engines/sql-dialect'
 import { clickhouseBytes } from '../../../shared/exports/clickhouse-literal'
-import type { TableFilter, TableSort } from '../tabs/workbench-tab'
+import type { TableFilter, TableSort } from '../session/workbench-tab'
 import { bytesLiteral } from './binary-columns'
 import { betweenBounds, escapeLikePattern, splitFilterList } from './filter-values'
 import { exceptionClause } from './filter-exceptions'

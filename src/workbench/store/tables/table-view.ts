@@ -5,20 +5,8 @@ import { shownColumns } from './table-key'
 import { reloadTableTab } from './load-table-tab'
 import { patchTabById } from '../tabs/patch-tab'
 import type { SessionGet, SessionSet } from '../session'
-import { freshId, type TableFilter, type TableSort, type WorkbenchTab } from '../tabs/workbench-tab'
-
-/** All names are columns of the table. What is absent stays as it is. */
-export interface TableView {
-  readonly columns?: readonly string[] | null | undefined
-  readonly sort?: readonly TableSort[] | undefined
-  readonly filters?: readonly Omit<TableFilter, 'id' | 'enabled'>[] | undefined
-  readonly limit?: number | null | undefined
-}
-
-export type TableViewSnapshot = Pick<
-  WorkbenchTab,
-  'hiddenColumns' | 'agentHiddenColumns' | 'tableSort' | 'filters' | 'pageSize' | 'page'
->
+import { freshId, type WorkbenchTab } from '../session/workbench-tab'
+import type { TableView, TableViewSnapshot } from '../session/agent-card'
 
 export async function applyTableView(
   set: SessionSet,

@@ -1,4 +1,4 @@
-import type { WorkbenchTab } from './workbench-tab'
+import type { WorkbenchTab } from '../session/workbench-tab'
 
 /** Whether the next table may take this tab's place: it was only looked at. */
 export function isPreviewTab(tab: WorkbenchTab, tabsWithEdits?: ReadonlySet<string>): boolean {

@@ -6,9 +6,9 @@ import {
   isBusyPhase,
   reduceLifecycle,
   type QueryLifecycle,
-} from '../query/query-lifecycle'
+} from '../session/query-lifecycle'
 import type { SessionSet } from '../session'
-import type { TabPatch, WorkbenchTab } from './workbench-tab'
+import type { TabPatch, WorkbenchTab } from '../session/workbench-tab'
 
 interface TabStrip {
   readonly tabs: readonly WorkbenchTab[]

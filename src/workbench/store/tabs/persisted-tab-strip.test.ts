@@ -5,7 +5,7 @@ import {
   restoreTabs,
   serializeTabs,
 } from './persisted-tab-strip'
-import { createEmptyTab, createTableTab, type WorkbenchTab } from './workbench-tab'
+import { createEmptyTab, createTableTab, type WorkbenchTab } from '../session/workbench-tab'
 
 test('tabs come back as they were, without what cannot be stored', () => {
   const filter = { id: '1', column: 'age', op: '>', value: '9', enabled: false } as const

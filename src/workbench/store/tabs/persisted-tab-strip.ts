@@ -5,8 +5,8 @@ import { z } from 'zod'
 import { looksLikeSecret } from '../../../shared/redaction/redact-secrets'
 import { SavedTableFilter, SavedTableSort } from '../../../shared/settings/saved-query'
 import { isSecretVariable, SavedVariableValue } from '../../../shared/settings/variable-values'
-import { entryWithoutSecrets } from '../opensearch/os-library'
-import { holdsPassword } from '../redis/cli-history'
+import { entryWithoutSecrets } from '../stored/os-library'
+import { holdsPassword } from '../stored/cli-history'
 import {
   createEmptyTab,
   createTableTab,
@@ -15,7 +15,7 @@ import {
   type TabKind,
   type TabViewMode,
   type WorkbenchTab,
-} from './workbench-tab'
+} from '../session/workbench-tab'
 
 /** A longer SQL text would take a tenth of all that the page may store. */
 export const MAX_SQL_CHARS = 512 * 1024

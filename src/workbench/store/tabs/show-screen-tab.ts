@@ -2,7 +2,7 @@
 // open already.
 
 import type { SessionGet, SessionSet } from '../session'
-import { createEmptyTab, type WorkbenchTab } from './workbench-tab'
+import { createEmptyTab, type WorkbenchTab } from '../session/workbench-tab'
 
 export type ScreenTab = Pick<WorkbenchTab, 'kind' | 'title'> & Partial<WorkbenchTab>
 

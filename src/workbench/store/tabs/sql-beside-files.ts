@@ -5,7 +5,7 @@ import { DATA_FILE_SESSION_PREFIX } from '../../../shared/data-files/is-data-fil
 import type { Session } from '../session'
 import { isTabDirty } from './is-tab-dirty'
 import { loadPersistedTabs } from './tab-persistence'
-import type { WorkbenchTab } from './workbench-tab'
+import type { WorkbenchTab } from '../session/workbench-tab'
 
 /** `nextId` is the connection that is about to open; its own tabs may hold the same SQL. */
 export function sqlBesideFiles(

@@ -1,6 +1,6 @@
 // Where each connection's tabs are stored between two starts.
 
-import { storedTexts } from '../stored-texts'
+import { storedTexts } from '../stored/stored-texts'
 
 export const STORAGE_PREFIX = 'ketrel.tabs.v1.'
 

@@ -16,8 +16,8 @@ import {
 } from './persisted-tab-strip'
 import type { Session, SessionStore } from '../session'
 import { lastStripOnDisk, readStrip, storedConnectionIds, writeStrip } from './stored-strips'
-import type { TabsSetAside } from './tabs-slice'
-import type { WorkbenchTab } from './workbench-tab'
+import type { TabsSetAside } from '../session/tabs'
+import type { WorkbenchTab } from '../session/workbench-tab'
 
 export const PERSIST_DEBOUNCE_MS = 600
 

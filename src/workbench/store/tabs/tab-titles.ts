@@ -1,6 +1,6 @@
 // Names for new tabs and for copies.
 
-import type { WorkbenchTab } from './workbench-tab'
+import type { WorkbenchTab } from '../session/workbench-tab'
 
 type Titled = Pick<WorkbenchTab, 'kind' | 'title'>
 

@@ -8,7 +8,7 @@ import type {
   LaunchAction,
 } from '../../../shared/workspace/launch-action'
 import { useStructureDialogs } from '../structure/use-structure-dialogs'
-import { freshId } from '../tabs/workbench-tab'
+import { freshId } from '../session/workbench-tab'
 import { useSession } from '../use-session'
 import { useWorkbench } from '../use-workbench'
 import { openLinkedForm } from './open-linked-form'

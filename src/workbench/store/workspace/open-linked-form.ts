@@ -2,7 +2,7 @@
 // that form for another connection, and is asked first.
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
-import { isFormFilledIn, useConnectionDraft } from '../use-connection-draft'
+import { isFormFilledIn, useConnectionDraft } from './use-connection-draft'
 import { useSession } from '../use-session'
 import { ask } from './use-workspace'
 

@@ -11,7 +11,7 @@ import type {
 } from '../../../shared/workspace/workspace-files'
 import { workspaceConnectionId } from '../../../shared/workspace/workspace-connection-id'
 import { ipc } from '../../base/ipc'
-import { isFormFilledIn } from '../use-connection-draft'
+import { isFormFilledIn } from './use-connection-draft'
 import { useSession } from '../use-session'
 import { useUpdateToasts } from '../use-update-toasts'
 import { storedNotebookLink, type NotebookLink } from './notebook-links'

@@ -15,8 +15,7 @@ test("another connection's cells replace the team's notebook only after a questi
   })
   const { refreshWorkspace, useWorkspace } = await import('./use-workspace')
   const notebooks = await import('./workspace-notebooks')
-  const { addCell, replaceCells, setCellText, useNotebook } =
-    await import('../notebook/use-notebook')
+  const { addCell, replaceCells, setCellText, useNotebook } = await import('./use-notebook')
   const question = () => useWorkspace.getState().question
   const written = () => bridge.calls.filter(({ name }) => name === 'workspace.writeNotebook')
 

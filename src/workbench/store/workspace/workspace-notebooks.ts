@@ -4,7 +4,7 @@ import { errorText } from '../../../shared/errors/error-text'
 import { ipc } from '../../base/ipc'
 import { hasContent, storedCell } from '../notebook/notebook-draft'
 import { notebookName } from '../notebook/notebook-document'
-import { replaceCells, showNotebook, useNotebook } from '../notebook/use-notebook'
+import { replaceCells, showNotebook, useNotebook } from './use-notebook'
 import { useSession } from '../use-session'
 import { useWorkbench } from '../use-workbench'
 import {

@@ -12,7 +12,7 @@ import type {
 import { watchHand } from '../../base/hand-rests'
 import { ipc } from '../../base/ipc'
 import { patchTabById } from '../tabs/patch-tab'
-import type { WorkbenchTab } from '../tabs/workbench-tab'
+import type { WorkbenchTab } from '../session/workbench-tab'
 import { useSession } from '../use-session'
 import { listVariables } from '../variables/find-variables'
 import { pruneVariableValues } from '../variables/variable-value'

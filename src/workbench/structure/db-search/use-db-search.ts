@@ -8,7 +8,7 @@ import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/sche
 import type { ColumnMeta } from '../../../shared/results/query-result'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
-import { freshSchema } from '../../store/fresh-schema'
+import { freshSchema } from '../fresh-schema'
 import { useSession } from '../../store/use-session'
 import {
   buildHitsSearch,

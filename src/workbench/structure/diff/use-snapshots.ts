@@ -6,7 +6,7 @@ import { plural } from '../../../shared/plural'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import type { SchemaSnapshotMeta } from '../../../shared/schema/schema-snapshot'
 import { ipc } from '../../base/ipc'
-import { freshSchema } from '../../store/fresh-schema'
+import { freshSchema } from '../fresh-schema'
 import { useSession } from '../../store/use-session'
 import { schemasWithoutColumns } from './schemas-without-columns'
 

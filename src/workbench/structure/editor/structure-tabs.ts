@@ -3,8 +3,8 @@
 
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import type { OpenedConnection } from '../../store/connection-slice'
-import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
+import type { OpenedConnection } from '../../store/session/connection'
+import { useActiveTabSelect } from '../../store/panes/use-active-tab'
 import { useSession } from '../../store/use-session'
 import type { UnknownOutcome } from '../apply-structure-plan'
 import type { StructurePlan } from '../ddl/structure-plan'

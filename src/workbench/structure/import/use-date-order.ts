@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { dateOrderOf, type DateOrder } from '../../../shared/imports/iso-dates'
-import { catalogText, run } from '../../store/tables/run-catalog-query'
+import { catalogText, run } from '../../base/run-catalog-query'
 
 /** Returns how the session reads a date with slashes. Until the server has answered, the month comes first. */
 export function useDateOrder(): DateOrder {

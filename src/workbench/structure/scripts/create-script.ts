@@ -5,7 +5,7 @@ import { dialectFor, POSTGRES_DIALECT } from '../../../shared/engines/sql-dialec
 import type { SchemaTable } from '../../../shared/schema/schema-info'
 import { useSession } from '../../store/use-session'
 import { loadPostgresTableScript } from './postgres-create-table'
-import { catalogText, run, runForScript } from '../../store/tables/run-catalog-query'
+import { catalogText, run, runForScript } from '../../base/run-catalog-query'
 import { comment, finished, qualified } from './script-names'
 
 type RelationKind = SchemaTable['kind']

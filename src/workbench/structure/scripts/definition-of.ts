@@ -7,7 +7,7 @@ import type {
   SchemaSequence,
   SchemaType,
 } from '../../../shared/schema/schema-info'
-import { catalogText, runForScript } from '../../store/tables/run-catalog-query'
+import { catalogText, runForScript } from '../../base/run-catalog-query'
 import { collationOf } from './postgres-column-extras'
 import { finished, ident, qualified } from './script-names'
 

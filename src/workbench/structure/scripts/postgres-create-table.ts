@@ -17,7 +17,7 @@ import {
   IS_INHERITED_CONSTRAINT,
   TABLE_TAIL,
 } from './postgres-table-traits'
-import { catalogText, runForScript } from '../../store/tables/run-catalog-query'
+import { catalogText, runForScript } from '../../base/run-catalog-query'
 import { finished, ident, qualified } from './script-names'
 
 export async function loadPostgresTableScript(schema: string, name: string): Promise<string> {

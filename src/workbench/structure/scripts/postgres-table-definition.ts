@@ -20,7 +20,7 @@ import {
   POLICY_DEFINITION,
   TABLE_TAIL,
 } from './postgres-table-traits'
-import { catalogText } from '../../store/tables/run-catalog-query'
+import { catalogText } from '../../base/run-catalog-query'
 import { comment, finished, ident, qualified } from './script-names'
 
 export function buildTableDdlSql(schema: string, table: string): BuiltSql {

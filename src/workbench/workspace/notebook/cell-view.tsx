@@ -12,7 +12,7 @@ import {
   setPreview,
   stopCell,
   type NotebookCell,
-} from '../../store/notebook/use-notebook'
+} from '../../store/workspace/use-notebook'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { Notice } from '../../ui/notice'

@@ -18,7 +18,7 @@ import {
   showNotebook,
   useNotebook,
   type NotebookCell,
-} from '../../store/notebook/use-notebook'
+} from '../../store/workspace/use-notebook'
 import { useSession } from '../../store/use-session'
 import { cellsMark } from '../../store/workspace/notebook-links'
 import { useWorkspace } from '../../store/workspace/use-workspace'

@@ -7,7 +7,7 @@ import { workspaceConnectionId } from '../../../shared/workspace/workspace-conne
 import { toggled } from '../../base/toggled'
 import { insertSnippet } from '../../editor/snippets/insert-snippet'
 import { usePresenting } from '../../store/presentation/use-presenting'
-import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
+import { useActiveTabSelect } from '../../store/panes/use-active-tab'
 import { useSession } from '../../store/use-session'
 import { connectProfile } from '../../store/workspace/connect-profile'
 import { ask, closeWorkspace, useWorkspace } from '../../store/workspace/use-workspace'

@@ -2,7 +2,7 @@
 
 import { Timer } from 'lucide-react'
 import { useRef, useState, type FormEvent } from 'react'
-import type { RedisTtlMode } from '../../../store/redis/redis-slice'
+import type { RedisTtlMode } from '../../../store/session/redis'
 import { Button } from '../../../ui/button'
 import { FieldError } from '../../../ui/field-error'
 import { Input } from '../../../ui/input'

@@ -4,7 +4,7 @@
 
 import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
 import { errorText } from '../../../../shared/errors/error-text'
-import { NOT_SENT, opensAnother } from '../../../store/opens-another'
+import { NOT_SENT, opensAnother } from '../../../store/query/opens-another'
 import { useShownError } from '../../../store/presentation/use-shown-error'
 import { useSession } from '../../../store/use-session'
 import { useUpdateToasts } from '../../../store/use-update-toasts'

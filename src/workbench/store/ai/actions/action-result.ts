@@ -10,7 +10,7 @@ import type { QueryResult } from '../../../../shared/results/query-result'
 import { redactListedStatements } from '../../../../shared/redaction/redact-listed-statements'
 import { plural } from '../../../../shared/plural'
 import type { Session } from '../../session'
-import { run } from '../../tables/run-catalog-query'
+import { run } from '../../../base/run-catalog-query'
 
 const MAX_ROWS = 50
 const MAX_CELL_CHARS = 500

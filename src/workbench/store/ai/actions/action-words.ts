@@ -2,7 +2,7 @@
 
 import type { AgentActionName } from '../../../../shared/ai/agent-actions'
 import type { AgentAction } from '../../../../shared/ai/normalize-action'
-import { isOpen, type CardStatus } from './agent-card'
+import { isOpen, type CardStatus } from '../../session/agent-card'
 
 const MAX_SUBJECT_CHARS = 80
 const MAX_REASON_CHARS = 200

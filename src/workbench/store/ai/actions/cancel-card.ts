@@ -3,7 +3,7 @@
 
 import { cancelRun } from '../../query/cancel-run'
 import type { SessionStore } from '../../session'
-import type { AgentCard } from './agent-card'
+import type { AgentCard } from '../../session/agent-card'
 import type { CardDesk } from './card-desk'
 import { previewOf } from './preview-change'
 import { asksAbout } from './run-in-tab'

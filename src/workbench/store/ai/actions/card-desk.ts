@@ -4,9 +4,15 @@
 import type { AiActionResult } from '../../../../shared/ai/agent-actions'
 import { ipc } from '../../../base/ipc'
 import type { Session, SessionStore } from '../../session'
-import { streamingTurn } from '../chat-turn'
-import { isOpen, type AgentCard, type CardPatch } from './agent-card'
+import { streamingTurn } from '../../session/chat-turn'
+import { isOpen, type AgentCard, type CardPatch } from '../../session/agent-card'
 import type { ActionData } from './action-result'
+
+export interface CardRun {
+  readonly store: SessionStore
+  readonly desk: CardDesk
+  readonly card: AgentCard
+}
 
 const MAX_NOTE_CHARS = 2_000
 const MAX_ERROR_CHARS = 4_000

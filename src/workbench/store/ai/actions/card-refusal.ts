@@ -2,10 +2,9 @@
 // again when the user approves it, since the connection may have changed in between.
 
 import { isSqlEngine } from '../../../../shared/engines/engine-caps'
-import { SAFE_RUN_BLOCKED_NOTE } from '../../safe-run/safe-run-slice'
-import { safeRunPending } from '../../safe-run/safe-run-state'
+import { safeRunPending, SAFE_RUN_BLOCKED_NOTE } from '../../session/safe-run-state'
 import type { Session } from '../../session'
-import { isMemoryAction, type AgentCard } from './agent-card'
+import { isMemoryAction, type AgentCard } from '../../session/agent-card'
 
 type Asked = Pick<AgentCard, 'action' | 'client' | 'connectionId'>
 

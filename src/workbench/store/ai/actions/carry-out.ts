@@ -5,24 +5,16 @@ import { isAgentReadSql } from '../../../../shared/ai/is-agent-read-sql'
 import { keptServerText } from '../../../../shared/errors/written-by-routine'
 import { dialectFor } from '../../../../shared/engines/sql-dialect'
 import type { AgentAction } from '../../../../shared/ai/normalize-action'
-import type { SessionStore } from '../../session'
 import { applyTableView, restoreTableView } from '../../tables/table-view'
 import { activeTab } from '../../tabs/patch-tab'
 import { putSqlInTab } from '../put-sql-in-tab'
 import { tabResultData } from './action-result'
-import type { AgentCard } from './agent-card'
-import type { CardDesk } from './card-desk'
 import { runRefusal } from './card-refusal'
 import { changeNotes } from './change-notes'
 import { previewChange } from './preview-change'
 import { readInSandbox } from './read-in-sandbox'
 import { runInTab } from './run-in-tab'
-
-export interface CardRun {
-  readonly store: SessionStore
-  readonly desk: CardDesk
-  readonly card: AgentCard
-}
+import type { CardRun } from './card-desk'
 
 /** Carries out the approved action. An error that is thrown here fails the card with its message. */
 export async function carryOut(run: CardRun): Promise<void> {

@@ -4,8 +4,8 @@ import { isMemoryEnabled } from '../../../../shared/ai/memory-prompt'
 import type { AgentAction } from '../../../../shared/ai/normalize-action'
 import { ipc } from '../../../base/ipc'
 import { useMemory } from '../memory/use-memory'
-import type { CardPatch } from './agent-card'
-import type { CardRun } from './carry-out'
+import type { CardPatch } from '../../session/agent-card'
+import type { CardRun } from './card-desk'
 
 const LONGEST_SOURCE = 84
 

@@ -3,11 +3,10 @@
 
 import { keptServerText } from '../../../../shared/errors/written-by-routine'
 import { plural } from '../../../../shared/plural'
-import type { SafeRunState } from '../../safe-run/safe-run-state'
+import type { SafeRunState } from '../../session/safe-run-state'
 import type { Session } from '../../session'
-import type { AgentCard } from './agent-card'
-import { nextTurn, type CardOutcome } from './card-desk'
-import type { CardRun } from './carry-out'
+import type { AgentCard } from '../../session/agent-card'
+import { nextTurn, type CardOutcome, type CardRun } from './card-desk'
 import { asksAbout } from './run-in-tab'
 
 export async function previewChange(run: CardRun, tabId: string, sql: string): Promise<void> {

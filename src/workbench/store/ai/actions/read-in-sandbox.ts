@@ -5,13 +5,13 @@ import { errorText } from '../../../../shared/errors/error-text'
 import { lossOf, type Loss } from '../../../../shared/errors/loss'
 import { codeOfServerText, serverText } from '../../../../shared/errors/written-by-routine'
 import { ipc } from '../../../base/ipc'
-import { reduceLifecycle } from '../../query/query-lifecycle'
+import { reduceLifecycle } from '../../session/query-lifecycle'
 import { FRESH_GRID } from '../../query/run-statements'
 import { resultPatch } from '../../query/tab-results'
 import { patchTabById } from '../../tabs/patch-tab'
-import type { TabPatch, WorkbenchTab } from '../../tabs/workbench-tab'
+import type { TabPatch, WorkbenchTab } from '../../session/workbench-tab'
 import { affectedNote, resultData } from './action-result'
-import type { CardRun } from './carry-out'
+import type { CardRun } from './card-desk'
 
 export async function readInSandbox(
   { store, desk, card: { id } }: CardRun,

@@ -3,10 +3,9 @@
 
 import { keptServerText } from '../../../../shared/errors/written-by-routine'
 import type { Session } from '../../session'
-import type { WorkbenchTab } from '../../tabs/workbench-tab'
+import type { WorkbenchTab } from '../../session/workbench-tab'
 import { affectedNote, tabResultData } from './action-result'
-import { nextTurn } from './card-desk'
-import type { CardRun } from './carry-out'
+import { nextTurn, type CardRun } from './card-desk'
 
 export async function runInTab(
   { store: { getState: get }, desk, card: { id } }: CardRun,

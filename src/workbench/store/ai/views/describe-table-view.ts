@@ -2,9 +2,8 @@
 
 import { counted } from '../../../../shared/plural'
 import { needsValue } from '../../tables/filter-operators'
-import type { TableView } from '../../tables/table-view'
-import type { TableFilter, TableSort } from '../../tabs/workbench-tab'
-import type { ViewColumn } from './table-view-check'
+import type { TableView, ViewColumn } from '../../session/agent-card'
+import type { TableFilter, TableSort } from '../../session/workbench-tab'
 
 const MAX_COLUMNS = 8
 

@@ -1,7 +1,7 @@
 // Hides the values of filters from a model that may not see data. The model reads a placeholder instead, and
 // repeats it for a filter that is to stay. The real value is then put back here.
 
-import type { TableFilter } from '../../tabs/workbench-tab'
+import type { TableFilter } from '../../session/workbench-tab'
 
 export const HIDDEN_FILTER_VALUE = '<hidden>'
 

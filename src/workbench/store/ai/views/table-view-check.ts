@@ -5,14 +5,9 @@ import { isRecord } from '../../../../shared/is-record'
 import { TableFilterOperator } from '../../../../shared/settings/saved-query'
 import { filterProblem } from '../../tables/filter-draft'
 import { needsValue } from '../../tables/filter-operators'
-import type { TableView } from '../../tables/table-view'
+import type { TableView, ViewColumn } from '../../session/agent-card'
 import { closeNames } from './close-names'
 import { isHiddenValue } from './hidden-filter-values'
-
-export interface ViewColumn {
-  readonly name: string
-  readonly dataType: string
-}
 
 export type CheckedTableView =
   { readonly ok: true; readonly view: TableView } | { readonly ok: false; readonly error: string }

@@ -1,0 +1,57 @@
+import { expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../../tests/support/session-store'
+import type { PendingEdit } from '../session/pending-edit'
+
+test('a named change is cancelled when its turn comes, and not the one before it', async () => {
+  const { session, bridge } = await openSessionStore({ 'query.cancel': () => 'sent' })
+  const { sendForTab } = await import('../query/primary-requests')
+  const { cancelUnseenWrite } = await import('./cancel-unseen-write')
+  const cancels = () => bridge.calls.filter(({ name }) => name === 'query.cancel').length
+  await session.getState().connectSaved('a')
+  vi.useFakeTimers()
+  let endCommit = () => {}
+  const commit = new Promise<void>((end) => (endCommit = end))
+  const committed = sendForTab(session.getState, 'tab', () => commit, 'write')
+  let endRoles = () => {}
+  const roles = new Promise<void>((end) => (endRoles = end))
+  const changed = sendForTab(session.getState, 'roles', () => roles, 'write')
+
+  const cancelling = cancelUnseenWrite(session.getState, 'roles')
+  await vi.advanceTimersByTimeAsync(1_000)
+  expect(cancels()).toBe(0)
+  endCommit()
+  await committed
+  await vi.advanceTimersByTimeAsync(1_000)
+  expect(cancels()).toBe(1)
+  await vi.advanceTimersByTimeAsync(1_000) // the first may have hit a question that came before
+  expect(cancels()).toBe(2)
+  endRoles()
+  await changed
+  await vi.advanceTimersByTimeAsync(2_000)
+  await cancelling
+  expect(cancels()).toBe(2)
+  vi.useRealTimers()
+})
+
+test('a commit that is still being prepared is cancelled once it is sent', async () => {
+  const { session, bridge } = await openSessionStore({ 'query.cancel': () => 'sent' })
+  const { sendForTab } = await import('../query/primary-requests')
+  const { cancelUnseenWrite } = await import('./cancel-unseen-write')
+  const cancels = () => bridge.calls.filter(({ name }) => name === 'query.cancel').length
+  const { commitInTurn } = await import('./commits-in-turn')
+  await session.getState().connectSaved('a')
+  const pendingEditsByTab = new Map([['tab', [{ id: 'e' } as PendingEdit]]])
+  session.setState({ pendingEditsByTab })
+  let endCommit = () => {}
+  const store = { set: session.setState, get: session.getState }
+  void commitInTurn(store, 'tab', () => new Promise((done) => (endCommit = done)))
+
+  const cancelling = cancelUnseenWrite(session.getState)
+  expect(cancels()).toBe(0)
+  let end = () => {}
+  void sendForTab(session.getState, 'tab', () => new Promise<void>((done) => (end = done)), 'write')
+  await vi.waitFor(() => expect(cancels()).toBe(1))
+  end()
+  endCommit()
+  await cancelling
+})

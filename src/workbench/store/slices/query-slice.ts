@@ -1,0 +1,366 @@
+// Running SQL from the active tab, and the transaction of the session it runs in.
+
+import { leadingKeyword } from '../../../shared/sql/sql-skeleton'
+import { rememberVariableValues } from '../../../shared/settings/variable-values'
+import type { TxnState } from '../../../shared/history/txn-state'
+import { ipc } from '../../base/ipc'
+import { placeAfterEdits, textEdits } from '../../base/text-edits'
+import { evaluateGate } from '../safe-mode/evaluate-gate'
+import { safeRunPending } from '../session/safe-run-state'
+import { runsAsSafeRun } from '../safe-mode/should-auto-safe-run'
+import { inlineVariables, variableProblem } from '../variables/bind-variables'
+import { listVariables } from '../variables/find-variables'
+import { pruneVariableValues } from '../variables/variable-value'
+import { cancelRun } from '../query/cancel-run'
+import { cancelUnseenWrite, SAVED_ANYWAY } from '../edits/cancel-unseen-write'
+import { clearedTables, findLostReferences } from '../safe-mode/lost-references'
+import type { LostReferences } from '../session/prod-gate'
+import { errorText } from '../../../shared/errors/error-text'
+import { lossOf } from '../../../shared/errors/loss'
+import { NOTHING_SAVED } from '../../../shared/errors/may-have-committed'
+import { holdNotice, takeHeldNotices } from '../query/held-notices'
+import { showHeldProgress } from '../query/held-progress'
+import { activeTab, patchTabById } from '../tabs/patch-tab'
+import { executingTabId, sendForTab, TRANSACTION, wasCancelled } from '../query/primary-requests'
+import { createPrimaryLane } from '../query/primary-lane'
+import { armProdGate } from '../safe-mode/arm-prod-gate'
+import { classifyFailure, holdsPrimary, isBusyPhase, phaseLabel } from '../session/query-lifecycle'
+import { FRESH_GRID, runStatements } from '../query/run-statements'
+import { resolveRunTarget, trustedCaret, type RunTarget } from '../query/run-target'
+import type { RunMode, QuerySlice, RunQueryOptions } from '../session/query'
+import type { SliceOf } from '../session'
+import { reloadTableTab } from '../tables/load-table-tab'
+import { resultPatch } from '../query/tab-results'
+import { tellStillRunning } from '../query/tell-still-running'
+import { useUpdateToasts } from '../use-update-toasts'
+import { useWorkbench, type Caret } from '../use-workbench'
+import type { TabPatch, WorkbenchTab } from '../session/workbench-tab'
+
+const MAX_TAB_NOTICES = 2_000
+const TOAST_MS = 6_000
+const CANNOT_TELL_LOST_ROWS =
+  'Nothing ran: clearing a table can delete rows of others, and which ones could not be read. To clear it ' +
+  'without that, run “PRAGMA foreign_keys = OFF” first.'
+const KEPT_LAYOUT =
+  'The text stays as it is: it is laid out already, or holds something that Beautify cannot read.'
+
+export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
+  const lane = createPrimaryLane(store)
+  store.subscribe(({ activeConfig, txnState }, before) => {
+    const isNext = txnState === 'active' && before.txnState === 'none'
+    if (isNext || activeConfig !== before.activeConfig) {
+      useUpdateToasts.getState().dismiss(SAVED_TOAST)
+    }
+  })
+
+  async function runQuery(options: RunQueryOptions = {}): Promise<void> {
+    const tab = activeTab(get())
+    if (!tab) return
+    if (tab.queryRunState === 'running') {
+      if (tab.kind === 'sql') tellStillRunning(runningWords(tab, get().activeConfig?.engine))
+      return
+    }
+    if (safeRunPending(get().safeRun)) {
+      get().noteSafeRunBlocked(tab.id)
+      return
+    }
+    if (tab.kind === 'table') {
+      await reloadTableTab(set, get, tab.id)
+      return
+    }
+    const engine = get().activeConfig?.engine
+    const { mode = options.all ? 'buffer' : 'smart' } = options
+    const target = targetOf(tab, options, mode, engine)
+    if (!target) return
+
+    const values = tab.queryVars ?? {}
+    const names = listVariables(target.sql, engine)
+    if (names.length > 0) {
+      const problem = variableProblem(target.sql, values, engine)
+      if (problem || !tab.varsReviewed) {
+        patchTabById(set, tab.id, {
+          varsBarOpen: true,
+          varsAttention: problem,
+          varsAskedFor: { mode },
+        })
+        return
+      }
+      rememberValues(tab, names)
+    }
+    if (tab.varsAskedFor) patchTabById(set, tab.id, { varsAskedFor: undefined })
+    const sql = inlineVariables(target.sql, values, engine)
+    if (options.sql === undefined) {
+      const lost = engine === 'sqlite' ? await lostBy(tab, target, sql) : []
+      if (!lost || !mayRunAtOnce(tab, target, sql, lost)) return
+    }
+    if (get().safeRun) set({ safeRun: null })
+    if (runsAsSafeRun(get(), sql)) {
+      void get().runSafeRun({ sql, base: target.base, gated: true })
+      return
+    }
+    await start(tab, target)
+  }
+
+  /**
+   * The rows that SQLite changes along with the tables that a script drops or empties. Undefined if they cannot be read, or if
+   * the user went on meanwhile: then nothing runs.
+   */
+  async function lostBy(
+    tab: WorkbenchTab,
+    target: RunTarget,
+    sql: string,
+  ): Promise<LostReferences[] | undefined> {
+    const { activeConfig, txnState } = get()
+    const cleared = clearedTables(sql, { isInTransaction: txnState !== 'none' })
+    if (cleared.dropped.length + cleared.emptied.length === 0) return []
+    const lost = await findLostReferences(cleared).catch(errorText)
+    const now = activeTab(get())
+    const isSame = now?.id === tab.id && now.queryGeneration === tab.queryGeneration
+    if (!isSame || get().activeConfig !== activeConfig) return undefined
+    if (typeof lost !== 'string') return lost
+    showRefusal(tab, target.sql, `${CANNOT_TELL_LOST_ROWS} ${lost}`)
+    return undefined
+  }
+
+  /** Whether the SQL runs now. If not, shows why safe mode refuses it, or asks to confirm. */
+  function mayRunAtOnce(
+    tab: WorkbenchTab,
+    target: RunTarget,
+    sql: string,
+    lostReferences: readonly LostReferences[],
+  ): boolean {
+    const gate = evaluateGate(get, sql)
+    const asksAnyway = gate.kind === 'run' && lostReferences.length > 0
+    const decision = asksAnyway ? ({ kind: 'confirm', reason: 'safe-mode' } as const) : gate
+    switch (decision.kind) {
+      case 'run':
+        return true
+      case 'refuse':
+        showRefusal(tab, target.sql, decision.message)
+        return false
+      case 'confirm':
+        armProdGate(set, {
+          sql,
+          tabId: tab.id,
+          reason: decision.reason,
+          base: target.base,
+          ...(sql !== target.sql && { written: target.sql }),
+          ...(lostReferences.length > 0 && { lostReferences }),
+        })
+        return false
+    }
+  }
+
+  function showRefusal(tab: WorkbenchTab, sql: string, message: string): void {
+    patchTabById(set, tab.id, {
+      queryRunState: 'idle',
+      queryError: message,
+      queryErrorSql: sql,
+      queryErrorRange: null,
+      errorTabHiddenGen: -1, // an older result must not pass for the answer
+    })
+  }
+
+  async function start(tab: WorkbenchTab, target: RunTarget): Promise<void> {
+    const generation = tab.queryGeneration + 1
+    const now = Date.now()
+    const mustWait = lane.isTakenBeside(tab.id)
+    patchTabById(set, tab.id, {
+      queryRunState: 'running',
+      queryLifecycle: mustWait
+        ? { phase: 'queued', since: now }
+        : { phase: 'running', since: now, startedAt: now },
+      queryError: null,
+      queryErrorSql: null,
+      queryErrorRange: null,
+      queryRunningRange: null,
+      queryRunningSql: undefined,
+      queryGeneration: generation,
+      runStartedAt: now,
+      ...resultPatch([], 0),
+      queryNotices: [],
+    })
+    const { activeConfig: session } = get()
+    if (mustWait && !(await lane.waitForTurn({ id: tab.id, queryGeneration: generation }))) return
+    const values = tab.queryVars ?? {}
+    await runStatements(set, get, { tabId: tab.id, generation, session, target, values })
+  }
+
+  function rememberValues({ queryVars = {} }: WorkbenchTab, names: readonly string[]): void {
+    const used = pruneVariableValues(queryVars, names)
+    void get().changeSettings(({ variableHistory: before }) => {
+      const variableHistory = rememberVariableValues(before, used)
+      return variableHistory === before ? {} : { variableHistory }
+    })
+  }
+
+  /**
+   * Replaces the text and moves the caret with its statement. The editor may be hidden, and
+   * the next run uses the caret.
+   */
+  function replaceSql(tab: WorkbenchTab, sql: string): void {
+    const { carets, setCaret } = useWorkbench.getState()
+    const caret = trustedCaret(tab, carets)
+    if (caret && sql !== tab.sql) setCaret(tab.id, caretAfterEdits(caret, tab.sql, sql))
+    patchTabById(set, tab.id, editedText(tab, sql))
+  }
+
+  function showResult(tab: WorkbenchTab, index: number): void {
+    const results = tab.queryResults
+    const shown = Math.max(0, Math.min(index, results.length - 1))
+    if (results.length === 0 || shown === tab.activeResultIndex) return
+    patchTabById(set, tab.id, { ...resultPatch(results, shown), ...FRESH_GRID })
+  }
+
+  function runningTab(): WorkbenchTab | undefined {
+    return get().tabs.find(
+      ({ kind, queryLifecycle }) => kind === 'sql' && holdsPrimary(queryLifecycle),
+    )
+  }
+
+  function showNotices(): void {
+    showHeldProgress()
+    const notices = takeHeldNotices()
+    const tab = runningTab() ?? activeTab(get()) // only the primary session sends notices
+    if (tab?.kind !== 'sql' || tab.queryNotices.length >= MAX_TAB_NOTICES) return
+    const statementIndex = tab.queryResults.length
+    const streamed = notices.map((notice) => ({ statementIndex, notice }))
+    const queryNotices = [...tab.queryNotices, ...streamed].slice(0, MAX_TAB_NOTICES)
+    patchTabById(set, tab.id, { queryNotices })
+  }
+
+  async function changeTransaction(
+    verb: 'begin' | 'commit' | 'rollback',
+    failureTitle: string,
+  ): Promise<void> {
+    const { activeConfig, connectionGen } = get()
+    const isSameSession = () =>
+      get().activeConfig === activeConfig && get().connectionGen === connectionGen
+    const isCommit = verb === 'commit'
+    if (isCommit) set({ isCommittingTxn: true })
+    try {
+      const work = isCommit ? 'commit' : undefined
+      const state = await sendForTab<TxnState>(get, TRANSACTION, () => ipc.txn[verb](), work)
+      if (isSameSession()) set({ txnState: state })
+      if (isCommit && wasCancelled(TRANSACTION)) {
+        tell('The transaction is saved', SAVED_ANYWAY, SAVED_TOAST)
+      }
+    } catch (error) {
+      console.error(`[ketrel] ${verb}Txn failed`, error)
+      const commit = { loss: lossOf(error), commitLike: true }
+      const { phase, message } = classifyFailure(errorText(error), commit)
+      const isUnknown = isCommit && phase === 'unknown'
+      // The server has reported the end of the transaction, so only a part of the rollback failed.
+      const isPart = verb === 'rollback' && !commit.loss && get().txnState === 'none'
+      const known = isPart ? 'Not everything was rolled back' : failureTitle
+      const title = isUnknown ? phaseLabel(phase) : known
+      const isUndone = isCommit && !commit.loss && get().txnState === 'none'
+      const reason = isUndone ? `${errorText(error)}. ${NOTHING_SAVED}` : errorText(error)
+      tell(title, isUnknown ? message : reason)
+    } finally {
+      if (isCommit) set({ isCommittingTxn: false })
+    }
+  }
+
+  return {
+    txnState: 'none',
+    isCommittingTxn: false,
+    runQuery,
+    cancelQuery: () => {
+      const phase = activeTab(get())?.queryLifecycle.phase
+      return phase && isBusyPhase(phase) ? cancelRun(set, get) : cancelUnseenWrite(get)
+    },
+
+    setSql(sql, tabId) {
+      const { tabs, activeTabId } = get()
+      const tab = tabs.find(({ id }) => id === (tabId ?? activeTabId))
+      if (tab) replaceSql(tab, sql)
+    },
+
+    setActiveResultIndex(index) {
+      const tab = activeTab(get())
+      if (tab) showResult(tab, index)
+    },
+
+    cycleActiveResult(delta) {
+      const tab = activeTab(get())
+      const count = tab?.queryResults.length ?? 0
+      if (tab && count > 1) showResult(tab, (tab.activeResultIndex + delta + count) % count)
+    },
+
+    appendPgNotice(notice) {
+      // While a tab's statement waits, the session may work for another sender, such as a commit of edits. The
+      // tab must not show that sender's notices as its own.
+      const sender = executingTabId(get)
+      const running = runningTab()
+      if (!sender || !running || running.id === sender) holdNotice(notice, showNotices)
+    },
+
+    beginTxn: () => changeTransaction('begin', 'No transaction was started'),
+    commitTxn: () => changeTransaction('commit', 'The transaction was not committed'),
+    rollbackTxn: () => changeTransaction('rollback', 'The transaction was not rolled back'),
+
+    async formatActiveSql() {
+      const tab = activeTab(get())
+      if (tab?.kind !== 'sql' || !tab.sql.trim()) return
+      try {
+        const formatted = await ipc.sql.format(tab.sql)
+        const current = get().tabs.find(({ id }) => id === tab.id)
+        // If the user has typed meanwhile, that stays.
+        if (!formatted || current?.sql !== tab.sql) return
+        if (formatted === tab.sql) {
+          useUpdateToasts
+            .getState()
+            .push({ tone: 'info', title: KEPT_LAYOUT, actions: [] }, TOAST_MS)
+        } else replaceSql(current, formatted)
+      } catch (error) {
+        console.error('[ketrel] formatActiveSql failed', error)
+      }
+    },
+  }
+}
+
+/** Returns "INSERT …": the rest may hold what others must not see. */
+function runningWords({ queryRunningSql = '' }: WorkbenchTab, engine: string | undefined): string {
+  const word = leadingKeyword(queryRunningSql, engine)
+  return word ? `${word.toUpperCase()} …` : 'a statement of this tab'
+}
+
+const SAVED_TOAST = 'transaction-saved' // until the next transaction, or the end of the connection
+
+function tell(title: string, detail: string, id?: string): void {
+  const toast = { tone: 'warn', title, detail, actions: [] } as const
+  useUpdateToasts.getState().push({ ...toast, ...(id !== undefined && { id }) })
+}
+
+function targetOf(
+  tab: WorkbenchTab,
+  { sql, base = 0, foreignKeysOff }: RunQueryOptions,
+  mode: RunMode,
+  engine: string | undefined,
+): RunTarget | undefined {
+  if (sql !== undefined)
+    return sql.trim() ? { sql, base, ...(foreignKeysOff && { foreignKeysOff }) } : undefined
+  const caret = trustedCaret(tab, useWorkbench.getState().carets)
+  return resolveRunTarget(tab.sql, mode, caret, engine)
+}
+
+function caretAfterEdits(caret: Caret, before: string, after: string): Caret {
+  const edits = textEdits(before, after)
+  const place = (offset: number) => placeAfterEdits(before, edits, offset)
+  return {
+    cursorOffset: place(caret.cursorOffset),
+    selectionStart: place(caret.selectionStart),
+    selectionEnd: place(caret.selectionEnd),
+    bufferLength: after.length,
+  }
+}
+
+/**
+ * The patch for a new text. Marked places are no longer where they were, and a run that waits for values
+ * was meant for the old text.
+ */
+function editedText(tab: WorkbenchTab, sql: string): TabPatch {
+  if (sql === tab.sql) return { sql }
+  return { sql, queryErrorRange: null, queryRunningRange: null, varsAskedFor: undefined }
+}

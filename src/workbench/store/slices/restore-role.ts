@@ -1,0 +1,32 @@
+// Takes the chosen role again after the server has forgotten it. The application and the worker make sure
+// that no statement runs before that; here the user learns of a failure.
+
+import { setRoleSql } from '../../../shared/sql/set-role-sql'
+import { ipc } from '../../base/ipc'
+import { errorText } from '../../../shared/errors/error-text'
+import type { SessionGet, SessionSet } from '../session'
+
+/** `occasion` begins the sentence that the user reads when it fails. */
+export async function restoreRole(
+  set: SessionSet,
+  get: SessionGet,
+  occasion: string,
+): Promise<void> {
+  const { activeConfig, activeRole: role } = get()
+  const isCurrent = () => get().activeConfig === activeConfig && get().activeRole === role
+  try {
+    await takeRole(role)
+    if (isCurrent()) set({ roleError: null })
+  } catch (error) {
+    if (!isCurrent()) return
+    const roleError = `${occasion} as the login role — SET ROLE ${role} could not be restored: ${errorText(error)}`
+    set({ activeRole: null, roleError })
+    // Gives up an earlier role that a rollback may have brought back. This fails without a connection,
+    // which has no role either.
+    await takeRole(null).catch(() => {})
+  }
+}
+
+export async function takeRole(role: string | null): Promise<void> {
+  await ipc.query.run(setRoleSql(role), undefined, { internal: true })
+}

@@ -4,7 +4,7 @@
 import { engineCaps } from '../../shared/engines/engine-caps'
 import type { CommandId } from '../../shared/keymap/command-id'
 import { keyeventPattern } from '../../shared/redis/keyevent-pattern'
-import type { Session } from '../store/session'
+import type { Session } from '../store/session/session'
 import { activeTab } from '../store/tabs/patch-tab'
 import { editsOf } from '../store/edits/edits-by-tab'
 import { finishOpenEditor } from '../store/tables/open-editor'

@@ -12,7 +12,7 @@ import {
 import { flushSync } from 'react-dom'
 import { opensFile } from '../../shared/engines/engine-facts'
 import { useConnectionLabel } from '../store/presentation/connection-label'
-import type { Session } from '../store/session'
+import type { Session } from '../store/session/session'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { takeIdleFocus } from '../ui/focus-work'

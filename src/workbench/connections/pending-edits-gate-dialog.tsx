@@ -6,7 +6,7 @@ import { cancelUnseenWrite } from '../store/edits/cancel-unseen-write'
 import type { ConnectionActionGate } from '../store/session/connection'
 import { safeRunPending } from '../store/session/safe-run-state'
 import { unseenWork } from '../store/query/primary-requests'
-import type { Session } from '../store/session'
+import type { Session } from '../store/session/session'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import {

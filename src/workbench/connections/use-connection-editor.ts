@@ -11,7 +11,7 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { watchHand } from '../base/hand-rests'
 import { ipc } from '../base/ipc'
 import { errorText } from '../../shared/errors/error-text'
-import type { Session } from '../store/session'
+import type { Session } from '../store/session/session'
 import { useSession } from '../store/use-session'
 import { useUpdateToasts } from '../store/use-update-toasts'
 import { formFromConnection, newConnectionForm, type ConnectionForm } from './connection-form'

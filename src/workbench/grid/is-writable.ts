@@ -1,7 +1,7 @@
 // May the rows of this grid be changed? The staged edits check the same before they take anything.
 
 import { engineCaps } from '../../shared/engines/engine-caps'
-import type { Session } from '../store/session'
+import type { Session } from '../store/session/session'
 import type { WorkbenchTab } from '../store/session/workbench-tab'
 import { tablePkNames } from '../store/tables/table-key'
 

@@ -7,7 +7,7 @@ import type { QueryResult } from '../../shared/results/query-result'
 import { connectionLabel } from '../store/presentation/connection-label'
 import { activeTab } from '../store/tabs/patch-tab'
 import type { QueryPhase } from '../store/session/query-lifecycle'
-import type { Session } from '../store/session'
+import type { Session } from '../store/session/session'
 
 export interface Announcements {
   readonly status?: string // spoken when the reader has finished its sentence

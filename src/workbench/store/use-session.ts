@@ -13,13 +13,13 @@ import { createSafeRunSlice } from './slices/safe-run-slice'
 import { createSavedConnectionsSlice } from './slices/saved-connections-slice'
 import { createSavedQueriesSlice } from './slices/saved-queries-slice'
 import { createSchemaSlice } from './slices/schema-slice'
-import type { Session } from './session'
+import type { Session } from './session/session'
 import { createSettingsSlice } from './slices/settings-slice'
 import { installTabPersistence } from './tabs/tab-persistence'
 import { createTableSlice } from './slices/table-slice'
 import { createTabsSlice } from './slices/tabs-slice'
 import { createUiSlice } from './slices/ui-slice'
-import { withListenersApart } from './slices/with-listeners-apart'
+import { withListenersApart } from '../base/with-listeners-apart'
 
 // Listeners are told of a change in the order in which these slices register them.
 export const useSession = create<Session>()(

@@ -2,7 +2,7 @@
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { ipc } from '../../base/ipc'
-import type { Session } from '../../store/session'
+import type { Session } from '../../store/session/session'
 import { useSession } from '../../store/use-session'
 import type { CheckOptions, MigrationCheck } from './check-migration'
 import { KnownTables } from './known-tables'

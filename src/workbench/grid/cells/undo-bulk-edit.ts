@@ -1,7 +1,7 @@
 // Takes back a paste or another change of many cells, which may have replaced values that the user typed.
 
 import { editsOf, errorsElsewhere, withTabEdits } from '../../store/edits/edits-by-tab'
-import type { Session } from '../../store/session'
+import type { Session } from '../../store/session/session'
 import { useSession } from '../../store/use-session'
 import { clearGridMessage, useGridMessage, type GridMessage } from './grid-messages'
 

@@ -2,7 +2,7 @@
 
 import type { QueryResult } from '../../../shared/results/query-result'
 import { lookUp } from '../../store/tables/look-up'
-import type { Session } from '../../store/session'
+import type { Session } from '../../store/session/session'
 import { useSession } from '../../store/use-session'
 import { binaryColumns } from '../../store/tables/binary-columns'
 import { operatorSchemas } from '../../store/tables/table-key'

@@ -7,7 +7,7 @@ import { SAFE_MODE_READ_ONLY_MESSAGE } from '../../store/safe-mode/safe-mode-dec
 import { withoutAddresses } from '../../store/presentation/host-label'
 import { usePresenting } from '../../store/presentation/use-presenting'
 import { effectiveSafeMode } from '../../store/safe-mode/safe-mode-level'
-import type { Session } from '../../store/session'
+import type { Session } from '../../store/session/session'
 import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'

@@ -3,7 +3,7 @@
 import type { OsQueryEntry } from '../../store/stored/os-library'
 import type { OsSearchTabState } from '../../store/opensearch/os-tab-state'
 import { searchTab, useOsStore } from '../../store/opensearch/use-os-store'
-import { DEFAULT_BODY } from '../../store/slices/default-search-body'
+import { DEFAULT_BODY } from '../../store/session/default-search-body'
 import { patchTabById } from '../../store/tabs/patch-tab'
 import { useSession } from '../../store/use-session'
 import { sortPath, type MappingLeaf } from '../documents/mapping-leaves'

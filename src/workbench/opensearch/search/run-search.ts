@@ -2,7 +2,7 @@
 // tab is looked at.
 
 import { ipc } from '../../base/ipc'
-import { DEFAULT_BODY } from '../../store/slices/default-search-body'
+import { DEFAULT_BODY } from '../../store/session/default-search-body'
 import { newOsId } from '../../store/opensearch/new-os-id'
 import type { OsSearchTabState, PageCursor } from '../../store/opensearch/os-tab-state'
 import { searchTab, useOsStore } from '../../store/opensearch/use-os-store'

@@ -1,6 +1,6 @@
 import { Search } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState } from 'react'
-import { DEFAULT_BODY } from '../../store/slices/default-search-body'
+import { DEFAULT_BODY } from '../../store/session/default-search-body'
 import { useOsStore, useSearchTab } from '../../store/opensearch/use-os-store'
 import { useSession } from '../../store/use-session'
 import type { OsCaret } from '../caret-text'

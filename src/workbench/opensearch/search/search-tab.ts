@@ -1,7 +1,7 @@
 // What a search tab is about: its index and its fields, and the query that the user has put together.
 
 import type { OsMappingNode } from '../../../shared/opensearch/records'
-import { DEFAULT_BODY } from '../../store/slices/default-search-body'
+import { DEFAULT_BODY } from '../../store/session/default-search-body'
 import type { OsQueryEntry } from '../../store/stored/os-library'
 import type { OsSearchTabState } from '../../store/opensearch/os-tab-state'
 import type { WorkbenchTab } from '../../store/session/workbench-tab'

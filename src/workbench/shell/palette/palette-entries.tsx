@@ -17,7 +17,7 @@ import { shortcut } from '../../ui/shortcut'
 import { visibleTabs } from '../../commands/visible-tabs'
 import { connectionAddress } from '../../connections/connection-address'
 import { connectionLabel } from '../../store/presentation/connection-label'
-import type { Session } from '../../store/session'
+import type { Session } from '../../store/session/session'
 import { ACTIONS } from './palette-actions'
 import type { PaletteEntry } from './palette-entry'
 

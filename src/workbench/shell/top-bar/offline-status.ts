@@ -1,7 +1,7 @@
 // What the capsule says while no connection is open, and what a click on it does.
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
-import type { Session } from '../../store/session'
+import type { Session } from '../../store/session/session'
 import type { Reconnect } from '../../store/use-reconnect'
 
 export interface OfflineStatus {

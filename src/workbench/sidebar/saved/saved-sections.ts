@@ -1,5 +1,5 @@
 import type { SavedQuery } from '../../../shared/settings/saved-query'
-import { savedQueryFolders } from '../../store/slices/saved-query'
+import { savedQueryFolders } from '../../store/tabs/saved-query'
 import { fuzzyFilter } from '../../ui/fuzzy-match'
 
 export interface SavedSection {

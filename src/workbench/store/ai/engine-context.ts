@@ -3,7 +3,7 @@
 import type { OsOverview } from '../../../shared/opensearch/records'
 import type { RedisOverview, RedisScanResult } from '../../../shared/redis/records'
 import { displayRedisKey } from '../../../shared/redis/wire-key'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 
 const MAX_INDICES = 12
 const MAX_DATABASES = 4

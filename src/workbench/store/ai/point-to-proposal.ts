@@ -2,7 +2,7 @@
 // doesn't come up by itself: the user may be typing where it would be. Nor does the toast lead away from a connection
 // form that is being filled in.
 
-import type { Session, SessionStore } from '../session'
+import type { Session, SessionStore } from '../session/session'
 import { useUpdateToasts } from '../use-update-toasts'
 
 export function pointToProposal(

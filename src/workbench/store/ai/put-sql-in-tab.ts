@@ -2,7 +2,7 @@
 // the user wrote is replaced. It does not run the SQL.
 
 import { markAiApplied } from '../query/ai-applied'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { activeTab } from '../tabs/patch-tab'
 
 /** Makes the tab the active one and returns its id. */

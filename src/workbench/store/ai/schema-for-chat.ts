@@ -4,7 +4,7 @@
 import { isAiSchemaAllowed } from '../../../shared/ai/ai-sharing'
 import { AI_SCHEMA_MAX_TABLES } from '../../../shared/ai/schema-for-ai'
 import type { SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { tablesAtHand } from './tables-at-hand'
 import { linkedTables, namedTables, tablesCalled } from './schema-for-task'
 

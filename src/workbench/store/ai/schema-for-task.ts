@@ -3,7 +3,7 @@
 
 import { isAiSchemaAllowed } from '../../../shared/ai/ai-sharing'
 import type { SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { namesIn } from './names-in'
 import { tablesAtHand } from './tables-at-hand'
 

@@ -1,7 +1,7 @@
 // What the user is looking at, in words for the model, so that "only the open ones" means something to it.
 
 import { markSecretsForModel } from '../../../shared/redaction/secret-to-fill-in'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { needsValue } from '../tables/filter-operators'
 import { tableColumns } from '../tables/table-key'
 import { activeTab } from '../tabs/patch-tab'

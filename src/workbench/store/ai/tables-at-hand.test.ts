@@ -1,6 +1,6 @@
 // Where every customer has a schema of his own, a model must not read of other customers.
 import { expect, test } from 'vitest'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { tablesAtHand } from './tables-at-hand'
 
 const tenants = ['public', 'tenant_1', 'tenant_2', 'tenant_3']

@@ -4,7 +4,7 @@
 import type { SchemaTable } from '../../../shared/schema/schema-info'
 import { groupBy } from '../../base/group-by'
 import { defaultSchemaName } from '../tables/default-schema-name'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { activeTab } from '../tabs/patch-tab'
 import { namesIn } from './names-in'
 

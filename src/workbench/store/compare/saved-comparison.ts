@@ -2,7 +2,7 @@
 // lies in the settings may be old or written by hand, so each entry is checked by itself.
 
 import { isRecord } from '../../../shared/is-record'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { DEFAULT_COMPARE_OPTIONS, type CompareOptions } from './compare-records'
 
 export interface SavedComparison {

@@ -1,7 +1,7 @@
 // The rows of a tab's result as one side of a comparison, and what is known of the table that they come from.
 
 import type { QueryResult } from '../../../shared/results/query-result'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { tablePkNames } from '../tables/table-key'
 import type { WorkbenchTab } from '../session/workbench-tab'
 import type { CompareSource } from './compare-records'

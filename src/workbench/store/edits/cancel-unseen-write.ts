@@ -2,7 +2,7 @@
 // lock. No tab shows it as running, so the keys and buttons of any tab reach it.
 
 import { runningCommit, withdrawCommit } from './commits-in-turn'
-import type { SessionGet } from '../session'
+import type { SessionGet } from '../session/session'
 import { useUpdateToasts } from '../use-update-toasts'
 import { cancelInTurn } from '../query/cancel-in-turn'
 import { unseenWrite } from '../query/primary-requests'

@@ -2,7 +2,7 @@
 // tab. Each saves what was staged when it was last asked for: what the user types while it waits is staged for the next.
 
 import { answeredSoFar } from '../query/primary-requests'
-import type { SessionGet, SessionSet } from '../session'
+import type { SessionGet, SessionSet } from '../session/session'
 import { editsOf } from './edits-by-tab'
 import type { PendingEdit } from '../session/pending-edit'
 

@@ -2,7 +2,7 @@
 // documents and numbers are not exact. So the row is read again by its key.
 
 import type { SchemaColumn } from '../../../shared/schema/schema-info'
-import type { SessionGet, SessionSet } from '../session'
+import type { SessionGet, SessionSet } from '../session/session'
 import { cellToText } from '../tables/cell-to-text'
 import { isSetByServer } from '../tables/set-by-server'
 import { tableColumns } from '../tables/table-key'

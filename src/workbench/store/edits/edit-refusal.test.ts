@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { editRefusal } from './edit-refusal'
 
 const tables = [

@@ -1,7 +1,7 @@
 // Why the rows in front cannot be edited, in the words the user reads. Unlocking them would not help.
 
 import { engineCaps } from '../../../shared/engines/engine-caps'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { findTable } from '../tables/table-key'
 import type { WorkbenchTab } from '../session/workbench-tab'
 import { COLUMNS_NOT_READ } from './edit-target'

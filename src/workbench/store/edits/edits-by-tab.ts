@@ -1,7 +1,7 @@
 // The staged edits of all tabs, by tab. Map and lists are replaced at every change, so that a view of one tab
 // is drawn again only when its own list is another one.
 
-import type { SessionSet } from '../session'
+import type { SessionSet } from '../session/session'
 import type {
   PendingEdit,
   PendingEdits,

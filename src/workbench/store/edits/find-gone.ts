@@ -1,7 +1,7 @@
 // Which staged edits use a table or a column that somebody has dropped meanwhile? The server refuses the whole commit for one of
 // them, and the grid does not show them any more once it has read the rows again.
 
-import type { SessionGet } from '../session'
+import type { SessionGet } from '../session/session'
 import { findTable, tableColumns } from '../tables/table-key'
 import type { EditBatch } from './build-edit-batch'
 import { isNewRow, type PendingEdit, type PendingEditsError } from '../session/pending-edit'

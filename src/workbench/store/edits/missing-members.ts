@@ -1,7 +1,7 @@
 // Which staged values are no member of their ENUM or SET column, and would be saved as another one? MySQL takes
 // the text 2 for the second member, in strict mode too.
 
-import type { SessionGet } from '../session'
+import type { SessionGet } from '../session/session'
 import { isPlaceOfMember } from '../tables/member-labels'
 import { ownValue } from '../../base/own-value'
 import { tableColumns } from '../tables/table-key'

@@ -2,7 +2,7 @@
 
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { ipc } from '../../base/ipc'
-import type { SessionGet } from '../session'
+import type { SessionGet } from '../session/session'
 import { binaryColumns } from '../tables/binary-columns'
 import { cellToText } from '../tables/cell-to-text'
 import { buildRowLookupSql } from '../tables/row-sql'

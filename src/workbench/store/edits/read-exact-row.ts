@@ -4,7 +4,7 @@
 import { dialectFor, type SqlDialect } from '../../../shared/engines/sql-dialect'
 import type { SchemaColumn } from '../../../shared/schema/schema-info'
 import { ipc } from '../../base/ipc'
-import type { SessionGet } from '../session'
+import type { SessionGet } from '../session/session'
 import { binaryColumns } from '../tables/binary-columns'
 import { cellToText } from '../tables/cell-to-text'
 import { buildRowLookupSql } from '../tables/row-sql'

@@ -3,7 +3,7 @@
 
 import { plural } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
-import type { SessionGet } from '../session'
+import type { SessionGet } from '../session/session'
 import { ownValue } from '../../base/own-value'
 import { tableColumns } from '../tables/table-key'
 import { isNewRow, type PendingEdit } from '../session/pending-edit'

@@ -2,7 +2,7 @@
 // changed or not, until the next commit.
 
 import { reloadTableTab } from '../tables/load-table-tab'
-import type { Session, SessionGet, SessionSet } from '../session'
+import type { Session, SessionGet, SessionSet } from '../session/session'
 import { conflictSummary, keepMine, takeTheirs } from './edit-conflicts'
 import { editsOf, errorsElsewhere, withError, withTabEdits } from './edits-by-tab'
 import type { EditConflictItem } from '../session/pending-edit'

@@ -3,7 +3,7 @@
 // the user has done nothing since the commit: it would take the keys. The bar below the rows opens it later.
 
 import { resultPatch } from '../query/tab-results'
-import type { SessionGet, SessionSet } from '../session'
+import type { SessionGet, SessionSet } from '../session/session'
 import { reloadTableTab } from '../tables/load-table-tab'
 import { tablePkNames } from '../tables/table-key'
 import { patchTabById } from '../tabs/patch-tab'

@@ -5,7 +5,7 @@
 // replaces its edit and keeps the value as loaded, which the commit compares.
 
 import { activeTab } from '../tabs/patch-tab'
-import type { SessionGet, SessionSet } from '../session'
+import type { SessionGet, SessionSet } from '../session/session'
 import { freshId } from '../session/workbench-tab'
 import { cellToText } from '../tables/cell-to-text'
 import { dateReader, requirePk, requireTableTarget, type EditTarget } from './edit-target'

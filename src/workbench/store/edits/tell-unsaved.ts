@@ -1,7 +1,7 @@
 // Does the user see that a table's changes could not be saved? The table says why. Whoever went elsewhere while they
 // were being saved reads it in the top bar.
 
-import type { SessionGet, SessionSet } from '../session'
+import type { SessionGet, SessionSet } from '../session/session'
 import { useUpdateToasts } from '../use-update-toasts'
 
 export function tellUnsaved(set: SessionSet, get: SessionGet, tabId: string): void {

@@ -4,7 +4,7 @@ import { useContext } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { activeTab } from '../tabs/patch-tab'
 import { PaneTabContext } from './pane-tab-context'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { useSession } from '../use-session'
 import type { WorkbenchTab } from '../session/workbench-tab'
 

@@ -3,7 +3,7 @@
 
 import { create } from 'zustand'
 import { isPersistable } from '../tabs/persisted-tab-strip'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { flushPersistedTabs } from '../tabs/tab-persistence'
 import { useSession } from '../use-session'
 import {

@@ -3,7 +3,7 @@
 import { useShallow } from 'zustand/react/shallow'
 import { EMPTY_MASK_RULES } from '../../../shared/masking/mask-rules'
 import type { MaskRule, MaskStyle } from '../../../shared/settings/settings-shape'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { useSession } from '../use-session'
 
 export interface PresentationConfig {

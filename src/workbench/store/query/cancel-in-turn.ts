@@ -2,7 +2,7 @@
 // stops whatever the session executes, so one that comes too early would stop what another tab runs, or nothing.
 
 import { ipc } from '../../base/ipc'
-import type { SessionGet } from '../session'
+import type { SessionGet } from '../session/session'
 import {
   executingRequest,
   giveUpReads,

@@ -6,7 +6,7 @@ import { patchTabById } from '../tabs/patch-tab'
 import { cancelInTurn } from './cancel-in-turn'
 import { executingTabId, requestOf } from './primary-requests'
 import { CANCELLED_NOTE, reduceLifecycle, type LifecycleEvent } from '../session/query-lifecycle'
-import type { SessionGet, SessionSet } from '../session'
+import type { SessionGet, SessionSet } from '../session/session'
 import { dropPageRequest } from './table-requests'
 
 const notStarted = 'Cancelled before it started. Nothing was sent to the server.'

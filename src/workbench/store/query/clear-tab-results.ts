@@ -4,7 +4,7 @@
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { showHeldProgress } from './held-progress'
 import { IDLE_LIFECYCLE, isBusyPhase, reduceLifecycle } from '../session/query-lifecycle'
-import type { SessionSet } from '../session'
+import type { SessionSet } from '../session/session'
 import type { TabPatch, WorkbenchTab } from '../session/workbench-tab'
 import { endsTransaction } from './write-target'
 

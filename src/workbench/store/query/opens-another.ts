@@ -1,5 +1,5 @@
 import { sameTarget } from '../../../shared/recovery/same-target'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 
 export const NOT_SENT = 'Another connection is being opened, so this was not sent.'
 

@@ -2,7 +2,7 @@
 // another tab waits here and starts by itself; an explicit queue lets the user see and cancel it.
 
 import { holdsPrimary, reduceLifecycle } from '../session/query-lifecycle'
-import type { SessionStore } from '../session'
+import type { SessionStore } from '../session/session'
 import type { WorkbenchTab } from '../session/workbench-tab'
 
 interface TurnWaiter {

@@ -4,7 +4,7 @@
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { NOT_SENT, opensAnother } from './opens-another'
 import { CANCELLED_NOTE } from '../session/query-lifecycle'
-import type { Session, SessionGet } from '../session'
+import type { Session, SessionGet } from '../session/session'
 
 export interface PrimaryRequest {
   readonly tabId: string

@@ -29,7 +29,7 @@ import {
 } from '../session/query-lifecycle'
 import { writtenStatements, type RunTarget } from './run-target'
 import { sendStatement } from './send-statement'
-import type { SessionGet, SessionSet } from '../session'
+import type { SessionGet, SessionSet } from '../session/session'
 import { defaultActiveResultIndex, mergeNotices, resultPatch } from './tab-results'
 import type { TabPatch, TextRange, WorkbenchTab } from '../session/workbench-tab'
 import { noteStatements } from './outdated-tables'

@@ -7,7 +7,7 @@ import { notifyRecoveryRestored, takeRecoveryFor, snapshotTarget } from './pendi
 import { restoreEdits } from './restore-edits'
 import { activeTab, patchedTab } from '../tabs/patch-tab'
 import { parsePersistedTabs, restoreTabs } from '../tabs/persisted-tab-strip'
-import type { Session, SessionGet, SessionSet } from '../session'
+import type { Session, SessionGet, SessionSet } from '../session/session'
 import {
   flushPersistedTabs,
   loadPersistedTabs,

@@ -12,7 +12,7 @@ import { withTunnel } from '../../../shared/recovery/same-target'
 import type { OpenedConnection } from '../session/connection'
 import { isNewRow, type ChangedCell, type PendingEdit } from '../session/pending-edit'
 import { serializeTabsIndexed } from '../tabs/persisted-tab-strip'
-import type { Session, SessionStore } from '../session'
+import type { Session, SessionStore } from '../session/session'
 import { snapshotTarget } from './pending-recoveries'
 
 export const JOURNAL_MAX_SQL_CHARS = 2_000_000

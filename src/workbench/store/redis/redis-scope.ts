@@ -1,7 +1,7 @@
 // What do the counts and answers of a Redis connection stand for? Behind a forwarded port, or beside a dead node, only
 // a part of a cluster is seen, and nothing may look as if it were the whole.
 
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { useSession } from '../use-session'
 import { parseRedisDb } from '../slices/redis-slice'
 

@@ -4,7 +4,7 @@
 import { useShallow } from 'zustand/react/shallow'
 import { opensAnother } from '../query/opens-another'
 import { effectiveSafeMode, isProdTagged } from '../safe-mode/safe-mode-level'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { useSession } from '../use-session'
 
 export interface RedisWriteGate {

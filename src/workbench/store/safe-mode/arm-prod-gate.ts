@@ -1,6 +1,6 @@
 // Opens the question whether a statement may run.
 
-import type { SessionSet } from '../session'
+import type { SessionSet } from '../session/session'
 import type { ProdGate } from '../session/prod-gate'
 import { openDangers } from './settled-dangers'
 

@@ -2,7 +2,7 @@
 
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { unfilledSecretReason } from '../../../shared/redaction/secret-to-fill-in'
-import type { SessionGet } from '../session'
+import type { SessionGet } from '../session/session'
 import { clickhouseMutation } from './clickhouse-mutation'
 import { safeModeDecision, type SafeModeDecision } from './safe-mode-decision'
 import { effectiveSafeMode, isProdTagged } from './safe-mode-level'

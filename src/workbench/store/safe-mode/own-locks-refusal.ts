@@ -2,7 +2,7 @@
 // transaction is open, and nobody would know what it waits for.
 
 import { safeRunPending } from '../session/safe-run-state'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { run } from '../../base/run-catalog-query'
 
 /** Undefined when no transaction of ours is open. */

@@ -4,7 +4,7 @@ import type { SettingsShape } from '../../../shared/settings/settings-shape'
 import { parseDml } from '../../../shared/sql/parse-dml'
 import { planSafeRunScript } from '../../../shared/sql/plan-safe-run-script'
 import { isProdTagged } from './safe-mode-level'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 
 export interface AutoSafeRunQuestion {
   readonly settings: Pick<SettingsShape, 'connectionAlwaysSafeRun' | 'connectionTags'>

@@ -2,7 +2,7 @@
 
 import { ipc } from '../../base/ipc'
 import { addSqlQuery } from './saved-queries-slice'
-import type { SliceOf } from '../session'
+import type { SliceOf } from '../session/session'
 import type { HistorySlice } from '../session/history'
 
 const DEFAULT_LIMIT = 500

@@ -3,7 +3,7 @@
 
 import { evaluateGate } from '../safe-mode/evaluate-gate'
 import { activeTab } from '../tabs/patch-tab'
-import type { Session, SliceOf } from '../session'
+import type { Session, SliceOf } from '../session/session'
 import { inlineVariables } from '../variables/bind-variables'
 import type { ProdGateSlice, ProdGate, ConfirmOutcome } from '../session/prod-gate'
 import { armProdGate } from '../safe-mode/arm-prod-gate'

@@ -28,7 +28,7 @@ import { classifyFailure, holdsPrimary, isBusyPhase, phaseLabel } from '../sessi
 import { FRESH_GRID, runStatements } from '../query/run-statements'
 import { resolveRunTarget, trustedCaret, type RunTarget } from '../query/run-target'
 import type { RunMode, QuerySlice, RunQueryOptions } from '../session/query'
-import type { SliceOf } from '../session'
+import type { SliceOf } from '../session/session'
 import { reloadTableTab } from '../tables/load-table-tab'
 import { resultPatch } from '../query/tab-results'
 import { tellStillRunning } from '../query/tell-still-running'

@@ -4,7 +4,7 @@ import type { SavedConnection } from '../../../shared/bridge/bridge-methods'
 import { ipc } from '../../base/ipc'
 import { saveDraft } from '../notebook/notebook-draft'
 import { forgetSavedQueries } from './saved-queries-slice'
-import type { SliceOf } from '../session'
+import type { SliceOf } from '../session/session'
 import { forgetPersistedTabs } from '../tabs/tab-persistence'
 import type { SavedConnectionsSlice } from '../session/saved-connections'
 

@@ -3,8 +3,8 @@
 import type { SavedQuery } from '../../../shared/settings/saved-query'
 import { loadTableTab } from '../tables/load-table-tab'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
-import { patchSavedQuery, replaceSavedQuery, savedQueryFromTab } from './saved-query'
-import type { SessionGet, SliceOf } from '../session'
+import { patchSavedQuery, replaceSavedQuery, savedQueryFromTab } from '../tabs/saved-query'
+import type { SessionGet, SliceOf } from '../session/session'
 import { useWorkbench } from '../use-workbench'
 import {
   createEmptyTab,

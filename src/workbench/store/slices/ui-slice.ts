@@ -1,7 +1,7 @@
 // What fills the main area and the right rail, and which of the app-wide screens is open.
 
 import { activeTab } from '../tabs/patch-tab'
-import type { SliceOf } from '../session'
+import type { SliceOf } from '../session/session'
 import { toggled } from '../../base/toggled'
 import { useWorkbench } from '../use-workbench'
 import type { UiSlice } from '../session/ui'

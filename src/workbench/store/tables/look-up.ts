@@ -5,7 +5,7 @@ import { engineCaps } from '../../../shared/engines/engine-caps'
 import type { QueryResult } from '../../../shared/results/query-result'
 import { ipc } from '../../base/ipc'
 import type { BuiltSql } from './table-page-sql'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 
 /**
  * Uses the primary session while the user has taken another role, which holds only there and may see fewer rows, and

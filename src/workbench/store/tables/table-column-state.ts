@@ -3,7 +3,7 @@
 
 import type { ColumnMeta } from '../../../shared/results/query-result'
 import type { ColumnStateEntry } from '../../../shared/settings/settings-shape'
-import type { Session, SessionGet } from '../session'
+import type { Session, SessionGet } from '../session/session'
 import { viewToRemember, type TabPatch, type WorkbenchTab } from '../session/workbench-tab'
 
 type Widths = ColumnStateEntry['widths']

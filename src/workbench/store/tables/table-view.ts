@@ -4,7 +4,7 @@
 import { shownColumns } from './table-key'
 import { reloadTableTab } from './load-table-tab'
 import { patchTabById } from '../tabs/patch-tab'
-import type { SessionGet, SessionSet } from '../session'
+import type { SessionGet, SessionSet } from '../session/session'
 import { freshId, type WorkbenchTab } from '../session/workbench-tab'
 import type { TableView, TableViewSnapshot } from '../session/agent-card'
 

@@ -7,7 +7,7 @@ import {
   reduceLifecycle,
   type QueryLifecycle,
 } from '../session/query-lifecycle'
-import type { SessionSet } from '../session'
+import type { SessionSet } from '../session/session'
 import type { TabPatch, WorkbenchTab } from '../session/workbench-tab'
 
 interface TabStrip {

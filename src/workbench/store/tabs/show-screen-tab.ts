@@ -1,7 +1,7 @@
 // The screens of Redis and OpenSearch stand in tabs. Most have one tab each, which is shown again when it is
 // open already.
 
-import type { SessionGet, SessionSet } from '../session'
+import type { SessionGet, SessionSet } from '../session/session'
 import { createEmptyTab, type WorkbenchTab } from '../session/workbench-tab'
 
 export type ScreenTab = Pick<WorkbenchTab, 'kind' | 'title'> & Partial<WorkbenchTab>

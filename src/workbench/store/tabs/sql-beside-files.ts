@@ -2,7 +2,7 @@
 // only when the same files are opened again.
 
 import { DATA_FILE_SESSION_PREFIX } from '../../../shared/data-files/is-data-file-session'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 import { isTabDirty } from './is-tab-dirty'
 import { loadPersistedTabs } from './tab-persistence'
 import type { WorkbenchTab } from '../session/workbench-tab'

@@ -14,7 +14,7 @@ import {
   serializeTabs,
   type PersistedTabStrip,
 } from './persisted-tab-strip'
-import type { Session, SessionStore } from '../session'
+import type { Session, SessionStore } from '../session/session'
 import { lastStripOnDisk, readStrip, storedConnectionIds, writeStrip } from './stored-strips'
 import type { TabsSetAside } from '../session/tabs'
 import type { WorkbenchTab } from '../session/workbench-tab'

@@ -2,7 +2,7 @@
 // unsaved input? Nothing may take the place of such input before the user has agreed.
 
 import { create } from 'zustand'
-import type { Session } from '../session'
+import type { Session } from '../session/session'
 
 interface ConnectionDraft {
   readonly draftId: string | null

@@ -9,7 +9,7 @@ import { withSourceNames, type UsedObjects } from '../../../../shared/masking/so
 import type { QueryResult } from '../../../../shared/results/query-result'
 import { redactListedStatements } from '../../../../shared/redaction/redact-listed-statements'
 import { plural } from '../../../../shared/plural'
-import type { Session } from '../../session'
+import type { Session } from '../../session/session'
 import { run } from '../../../base/run-catalog-query'
 
 const MAX_ROWS = 50

@@ -4,7 +4,7 @@
 import { ipc } from '../../../base/ipc'
 import { errorText } from '../../../../shared/errors/error-text'
 import { serverText } from '../../../../shared/errors/written-by-routine'
-import type { SessionStore } from '../../session'
+import type { SessionStore } from '../../session/session'
 import { restoreTableView } from '../../tables/table-view'
 import { isOpen } from '../../session/agent-card'
 import { cancelCard } from './cancel-card'

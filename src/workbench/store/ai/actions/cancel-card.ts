@@ -2,7 +2,7 @@
 // truthfully whether data was changed.
 
 import { cancelRun } from '../../query/cancel-run'
-import type { SessionStore } from '../../session'
+import type { SessionStore } from '../../session/session'
 import type { AgentCard } from '../../session/agent-card'
 import type { CardDesk } from './card-desk'
 import { previewOf } from './preview-change'

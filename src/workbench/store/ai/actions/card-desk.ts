@@ -3,7 +3,7 @@
 
 import type { AiActionResult } from '../../../../shared/ai/agent-actions'
 import { ipc } from '../../../base/ipc'
-import type { Session, SessionStore } from '../../session'
+import type { Session, SessionStore } from '../../session/session'
 import { streamingTurn } from '../../session/chat-turn'
 import { isOpen, type AgentCard, type CardPatch } from '../../session/agent-card'
 import type { ActionData } from './action-result'

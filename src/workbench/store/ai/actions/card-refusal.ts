@@ -3,7 +3,7 @@
 
 import { isSqlEngine } from '../../../../shared/engines/engine-caps'
 import { safeRunPending, SAFE_RUN_BLOCKED_NOTE } from '../../session/safe-run-state'
-import type { Session } from '../../session'
+import type { Session } from '../../session/session'
 import { isMemoryAction, type AgentCard } from '../../session/agent-card'
 
 type Asked = Pick<AgentCard, 'action' | 'client' | 'connectionId'>

@@ -4,7 +4,7 @@
 import { keptServerText } from '../../../../shared/errors/written-by-routine'
 import { plural } from '../../../../shared/plural'
 import type { SafeRunState } from '../../session/safe-run-state'
-import type { Session } from '../../session'
+import type { Session } from '../../session/session'
 import type { AgentCard } from '../../session/agent-card'
 import { nextTurn, type CardOutcome, type CardRun } from './card-desk'
 import { asksAbout } from './run-in-tab'

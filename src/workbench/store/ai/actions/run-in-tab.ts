@@ -2,7 +2,7 @@
 // finds out what became of it.
 
 import { keptServerText } from '../../../../shared/errors/written-by-routine'
-import type { Session } from '../../session'
+import type { Session } from '../../session/session'
 import type { WorkbenchTab } from '../../session/workbench-tab'
 import { affectedNote, tabResultData } from './action-result'
 import { nextTurn, type CardRun } from './card-desk'

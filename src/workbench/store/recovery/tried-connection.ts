@@ -5,8 +5,8 @@ import type { ConnectionConfig } from '../../../shared/connections/connection-co
 import { hostNames } from '../../../shared/connections/host-names'
 import { withTunnel } from '../../../shared/recovery/same-target'
 import { opensFile } from '../../../shared/engines/engine-facts'
-import { snapshotTarget } from '../recovery/pending-recoveries'
-import type { Session } from '../session'
+import { snapshotTarget } from './pending-recoveries'
+import type { Session } from '../session/session'
 import type { TriedConnection } from '../session/connection'
 
 export function triedConnection(

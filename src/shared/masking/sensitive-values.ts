@@ -34,6 +34,7 @@ const tests: readonly (readonly [SensitiveKind, (text: string) => boolean])[] = 
   ['email', isEmail],
   ['ssn', (text) => /^\d{3}-\d{2}-\d{4}$/.test(text)],
   ['ip', isIp],
+  ['iban', isIban],
   ['card', isCard],
   ['phone', isPhone],
 ]
@@ -45,6 +46,14 @@ function isIp(text: string): boolean {
 }
 
 const CLOCK_TIME = /^\d{1,4}:[0-5]\d:[0-5]\d$/ // also how long something took
+
+/** With its first four characters at the end and its letters as numbers from 10, it leaves 1 when divided by 97. */
+function isIban(text: string): boolean {
+  const signs = text.replace(/ /g, '').toUpperCase()
+  if (!/^[A-Z]{2}\d{2}[A-Z\d]{11,30}$/.test(signs)) return false
+  const turned = signs.slice(4) + signs.slice(0, 4)
+  return [...turned].reduce((rest, sign) => Number(`${rest}${parseInt(sign, 36)}`) % 97, 0) === 1
+}
 
 function isCard(text: string): boolean {
   return /^[\d\s-]{13,23}$/.test(text) && hasCheckDigit(text.replace(/\D/g, ''))

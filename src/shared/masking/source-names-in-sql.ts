@@ -29,7 +29,13 @@ import {
   type QueryText,
   type Token,
 } from './query-text'
-import { holdsValue, namesSecret, sensitiveKindByName } from './sensitive-name'
+import {
+  COUNTED,
+  holdsValue,
+  listsPrivateValues,
+  saysNothing,
+  sensitiveKindByName,
+} from './sensitive-name'
 
 /** What a statement uses of the database, as far as it was looked up. */
 export interface UsedObjects {
@@ -93,8 +99,10 @@ function withSourcesAs<Result extends Pick<QueryResult, 'columns'>>(
   const { tokens } = text
   if (!READS.test(tokens[0]?.text ?? '')) return result
   const sources = new Sources(text, engine, used, readsFile(sql, engine))
-  const secretsNamed = tokens.flatMap(({ text }, at) =>
-    text.startsWith("'") && namesSecret(text) && !isExcluded(tokens, at) ? text.slice(1) : [],
+  const namedInText = tokens.flatMap(({ text }, at) =>
+    /^'\S+$/.test(text) && sensitiveKindByName(text) && !isExcluded(tokens, at)
+      ? text.slice(1)
+      : [],
   )
   const columns = result.columns.map(({ sources: _, ...column }, index) => {
     const found = sources.of(column, index, result.columns.length)
@@ -104,8 +112,17 @@ function withSourcesAs<Result extends Pick<QueryResult, 'columns'>>(
     }
     // `SELECT value FROM settings WHERE name = 'smtp_password'` names its value outside of the columns.
     if ([column.name, ...found.map(({ name }) => name)].some(holdsValue)) {
-      found.push(...secretsNamed.map((name) => ({ name, use: 'computed' as const })))
+      found.push(...namedInText.map((name) => ({ name, use: 'beside' as const })))
     }
+    // `SELECT value FROM tokens` does so too.
+    const tables = COUNTED.test(column.dataTypeName)
+      ? []
+      : [column, ...found].flatMap(({ name }) =>
+          saysNothing(name) ? sources.tablesWith(name) : [],
+        )
+    found.push(
+      ...tables.filter(listsPrivateValues).map((name) => ({ name, use: 'beside' as const })),
+    )
     const others = found.filter(({ name, use }) => use !== undefined || name !== column.name)
     return others.length > 0 ? { ...column, sources: others } : column
   })
@@ -227,6 +244,21 @@ class Sources {
       }
     }
     return [...found.values()]
+  }
+
+  /** The names of the tables that have such a column, and of only those that the text names with it: `t.value`. */
+  tablesWith(column: string): string[] {
+    const lower = column.toLowerCase()
+    const { tokens, tables } = this.text
+    const written = tokens.flatMap(({ word }, at) => {
+      if (word !== lower) return []
+      return tokens[at - 1]?.text === '.' ? (tables.get(tokens[at - 2]?.word ?? '') ?? '') : ''
+    })
+    const isAnyTable = written.length === 0 || written.includes('')
+    return (this.used?.tables ?? [])
+      .filter(({ columns }) => columns.some((name) => name.toLowerCase() === lower))
+      .filter(({ name }) => isAnyTable || written.includes(name.toLowerCase()))
+      .map(({ name }) => name)
   }
 
   /** Whether the text itself shows that the value is none of a column, such as a count. */

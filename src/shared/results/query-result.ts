@@ -15,7 +15,8 @@ export type RowField = z.infer<typeof RowField>
 export const ColumnSource = z.object({
   name: z.string(),
   // Missing for values that are copied. "possible" is any column of a table that was read: nobody knows which it is.
-  use: z.enum(['computed', 'possible']).optional(),
+  // "beside" is no column, but a name that stands elsewhere: that of the table, or a text of the condition.
+  use: z.enum(['computed', 'possible', 'beside']).optional(),
 })
 export type ColumnSource = z.infer<typeof ColumnSource>
 

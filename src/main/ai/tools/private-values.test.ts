@@ -13,6 +13,18 @@ const TABLES = [
   `campaigns (id int, mobile_revenue int, token_budget int, email_opens int, phone_model varchar(20),
     token_type varchar(20), address_country varchar(20))`,
   'settings (id int, name varchar(20), value varchar(20))',
+  // As other programs make them.
+  'authtoken_token (id int, user_id int, `key` varchar(40))',
+  'tokens (id int, value varchar(40))',
+  'token_prices (id int, value varchar(20))',
+  'orders (id int, token_id int, number varchar(20), value varchar(20))',
+  'django_session (id int, session_key varchar(40))',
+  'visits (id int, session_key int)',
+  'wp_usermeta (id int, user_id int, meta_key varchar(40), meta_value varchar(80))',
+  'res_partner_bank (id int, acc_number varchar(40))',
+  'clients (id int, authtoken varchar(20), accesstoken varchar(20), apitoken varchar(20), addressline1 varchar(40))',
+  'translations (id int, code varchar(20), value varchar(40))',
+  'templates (id int, name varchar(20), content varchar(80))',
 ]
 const ROWS = [
   `INSERT INTO people VALUES (1, 'Ada', 'ada.bell@shop.cloud', '+49 731 998877', 'Lindenweg 12', '89073', 'Ulm',
@@ -21,6 +33,18 @@ const ROWS = [
     (2, 1, '2026-000423', '15.01.2025', 1200, 'paid')`,
   "INSERT INTO campaigns VALUES (1, 51200, 40000, 12, 'Fairphone 5', 'bearer', 'Chile')",
   "INSERT INTO settings VALUES (1, 'theme', 'dark'), (2, 'smtp_password', 'Quokka2')",
+  "INSERT INTO authtoken_token VALUES (1, 1, 'quokka3aa')",
+  "INSERT INTO tokens VALUES (1, 'quokka4bb')",
+  "INSERT INTO token_prices VALUES (1, 'EUR 0.02')",
+  "INSERT INTO orders VALUES (1, 1, 'A-2026-17', 'EUR 12')",
+  "INSERT INTO django_session VALUES (1, 'quokka5cc')",
+  'INSERT INTO visits VALUES (1, 771)',
+  `INSERT INTO wp_usermeta VALUES (1, 1, 'nickname', 'Adabel'), (2, 1, 'billing_address_1', 'Lindenweg 12'),
+    (3, 1, 'billing_phone', '0731 998877'), (4, 1, 'billing_email', 'ada.bell@shop.cloud'), (5, 1, 'billing_city', 'Ulm')`,
+  "INSERT INTO res_partner_bank VALUES (1, 'DE89370400440532013000')",
+  "INSERT INTO clients VALUES (1, 'quokka6', 'quokka7', 'quokka8', 'Lindenweg 12')",
+  "INSERT INTO translations VALUES (1, 'email', 'E-Mail-Adresse'), (2, 'phone', 'Telefon')",
+  "INSERT INTO templates VALUES (1, 'welcome_email', 'Hello {{name}}'), (2, 'support_phone', 'Call us')",
 ]
 
 /** None of these may ever reach the model, in no letter case. */
@@ -63,6 +87,15 @@ const questions: Answers = {
   "SELECT value FROM settings WHERE name <> 'smtp_password'": '"value":"dark"',
   "SELECT name, value FROM settings WHERE name NOT LIKE '%password' OR id = 2 ORDER BY id":
     '"name":"theme","value":"dark"',
+  'SELECT code, value FROM translations ORDER BY id': '"code":"email","value":"E-Mail-Adresse"',
+  "SELECT value FROM translations WHERE code = 'phone'": '"value":"Telefon"',
+  'SELECT name, content FROM templates ORDER BY id':
+    '"name":"welcome_email","content":"Hello {{name}}"',
+  'SELECT value FROM token_prices': '"value":"EUR 0.02"',
+  'SELECT o.number, o.value FROM orders o JOIN tokens t ON t.id = o.token_id':
+    '"number":"A-2026-17","value":"EUR 12"',
+  'SELECT session_key FROM visits': '"session_key":771',
+  "SELECT meta_value FROM wp_usermeta WHERE meta_key = 'nickname'": '"meta_value":"Adabel"',
 }
 
 const leaks: Answers = {
@@ -90,6 +123,16 @@ const leaks: Answers = {
   'SELECT (SELECT max(email) FROM people) AS m FROM invoices': '"m":"a•••@shop.cloud"',
   'SELECT id, name, value FROM settings ORDER BY id': '"name":"smtp_password","value":"•••"',
   "SELECT value FROM settings WHERE name = 'smtp_password'": '"value":"•••"',
+  'SELECT * FROM authtoken_token': '"key":"•••"',
+  'SELECT value FROM tokens': '"value":"•••"',
+  'SELECT upper(t.value) AS v FROM tokens t JOIN orders o ON o.token_id = t.id': '"v":"•••"',
+  'SELECT session_key FROM django_session': '"session_key":"•••"',
+  'SELECT meta_key, meta_value FROM wp_usermeta WHERE user_id = 1 ORDER BY id':
+    '"meta_key":"billing_address_1","meta_value":"L•••"',
+  "SELECT meta_value FROM wp_usermeta WHERE meta_key = 'billing_phone'": '"meta_value":"•••• 8877"',
+  'SELECT acc_number FROM res_partner_bank': '"acc_number":"•••• 3000"',
+  'SELECT authtoken, accesstoken, apitoken, addressline1 FROM clients':
+    '"authtoken":"•••","accesstoken":"•••","apitoken":"•••","addressline1":"L•••"',
 }
 
 async function expectAnswers(own: { questions: Answers; leaks: Answers }): Promise<void> {
@@ -106,9 +149,10 @@ async function expectAnswers(own: { questions: Answers; leaks: Answers }): Promi
 }
 
 const TABLES_AND_ROWS = [...TABLES.map((table) => `CREATE TABLE ${table}`), ...ROWS]
+const WITH_STANDARD_QUOTES = TABLES_AND_ROWS.map((sql) => sql.replace('`key`', '"key"'))
 
 test('PostgreSQL', async () => {
-  await reads.openPostgres(TABLES_AND_ROWS)
+  await reads.openPostgres(WITH_STANDARD_QUOTES)
   await expectAnswers({
     questions: {
       "SELECT split_part(email, '@', 2) AS domain, count(*) FROM people GROUP BY 1":
@@ -214,7 +258,7 @@ test('SQLite', async () => {
 })
 
 test('DuckDB', async () => {
-  await reads.openDuckDb(TABLES_AND_ROWS)
+  await reads.openDuckDb(WITH_STANDARD_QUOTES)
   await expectAnswers({
     questions: {
       "SELECT split_part(email, '@', 2) AS domain, count(*) AS n FROM people GROUP BY ALL":

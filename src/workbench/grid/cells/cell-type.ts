@@ -1,5 +1,6 @@
 // What kind of value does a column hold? The kind decides which editor its cells get, and how typed values are checked.
 
+import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { ColumnMeta } from '../../../shared/results/query-result'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { memberLabels } from '../../store/tables/member-labels'
@@ -39,14 +40,14 @@ export function cellTypesOf(
   columns: readonly ColumnMeta[],
   { engine, schema, tableSchema = '', tableName = '' }: CellTypeSources,
 ): CellType[] {
-  const isMysql = engine === 'mysql'
+  const { checkedTypes } = dialectFor(engine)
   const own = new Map(
     tableColumns(schema, tableSchema, tableName).map((column) => [column.name, column]),
   )
   return columns.map(({ name: column, dataTypeName: name }) => {
-    const checkedAs = (isMysql && mysqlTypes.get(baseType(name))) || name
+    const checkedAs = checkedTypes.get(baseType(name)) ?? name
     const known = own.get(column)
-    const labels = isMysql ? memberLabels(known?.dataType) : enumLabelsFor(schema, name)
+    const labels = memberLabels(known?.dataType) ?? enumLabelsFor(schema, name)
     const kind = smartEditorKind(checkedAs, labels)
     return { kind, name, checkedAs, labels, isSetByServer: !!known && isSetByServer(known) }
   })
@@ -95,18 +96,4 @@ const kinds = new Map<string, SmartEditorKind>([
   ['boolean', 'bool'],
   ['uuid', 'uuid'],
   ['bytea', 'bytea'],
-])
-
-const mysqlTypes = new Map([
-  ['datetime', 'timestamp'],
-  ['blob', 'bytea'],
-  ['binary', 'bytea'],
-  ['bit', 'bytea'],
-  ['geometry', 'bytea'],
-  ['tinyint', 'int2'],
-  ['mediumint', 'int4'],
-  ['int', 'int4'],
-  ['year', 'int2'],
-  ['float', 'float4'],
-  ['double', 'float8'],
 ])

@@ -49,6 +49,7 @@ const typed: Record<TableEngine, [type: string, before: string, after: string][]
     ['TEXT', `'plain'`, '\\x00ff'], // only looks like bytes
     ['BLOB', `X'00ff'`, '\\xff00'],
     ['JSON', `'a'`, '"a"'],
+    ['VECTOR(2)', `'[0,0]'`, '[1,2]'],
     ['INTEGER', '1', '9007199254740993'],
     ['REAL', '0.1', '0.25'],
   ],

@@ -1,6 +1,7 @@
 // Which schema is meant when none is named?
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 
 export type SessionConfig = ConnectionConfig | null
@@ -13,15 +14,7 @@ export function defaultSchemaName(
   { schemas }: Pick<SchemaInfo, 'schemas'>,
   config: SessionConfig,
 ): string | undefined {
-  const { engine, database } = config ?? {}
-  if (engine === 'mysql' && database === '') return ''
-  const preferred =
-    engine === 'mysql'
-      ? database
-      : engine === 'clickhouse'
-        ? database || 'default'
-        : engine === 'duckdb'
-          ? 'main'
-          : 'public'
+  const preferred = dialectFor(config?.engine).defaultSchema(config?.database ?? '')
+  if (preferred === '') return ''
   return (schemas.find(({ name }) => name === preferred) ?? schemas[0])?.name
 }

@@ -2,6 +2,7 @@
 // read of them replace what was known?
 
 import type { ConnectionEngine } from '../../../shared/connections/connection-config'
+import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
 
 /** The names to read again, without their schemas: the altered tables, and those whose structure follows them. */
@@ -22,8 +23,10 @@ export function namesToRead(
   }
   const referring = foreignKeys.filter(({ refTable }) => names.has(refTable))
   for (const { table } of referring) names.add(table)
-  // MySQL works out the columns of a view from its tables each time, so any view may have changed.
-  const views = engine === 'mysql' ? tables.filter(({ kind }) => kind === 'view') : []
+  // Any view may have changed with its tables.
+  const views = dialectFor(engine).viewsFollowTables
+    ? tables.filter(({ kind }) => kind === 'view')
+    : []
   for (const { name } of views) names.add(name)
   return [...names]
 }
@@ -77,7 +80,8 @@ function inOrder(
   read: readonly SchemaTable[],
   engine: ConnectionEngine | undefined,
 ): SchemaTable[] {
-  const orderOf = ({ name }: SchemaTable) => (engine === 'mysql' ? name.toLowerCase() : name)
+  const { ignoresCase } = dialectFor(engine)
+  const orderOf = ({ name }: SchemaTable) => (ignoresCase ? name.toLowerCase() : name)
   const isBehind = (other: SchemaTable, table: SchemaTable) =>
     other.schema === table.schema ? orderOf(other) > orderOf(table) : other.schema > table.schema
   // Both lists are in order, so one walk through them is enough for thousands of tables.

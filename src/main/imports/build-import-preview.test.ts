@@ -33,6 +33,16 @@ test('an empty field is NULL, a quoted one is a text, and types fit all values',
   })
 })
 
+test.each([
+  ['a;n\n1.234;1\n987;2\n12.010;3\n', ['text', 'integer'], [0]],
+  ['a,n\n1.234,"1,5"\n-450,2\n', ['text', 'text'], [0]],
+  ['a;n\n1.234;1.5\n987;2\n', ['numeric', 'numeric'], undefined], // here dots are decimal points
+  ['a,n\n1.234,1\n0.987,2\n', ['numeric', 'integer'], undefined],
+])('numbers that may have dots between their thousands stay text: %j', (text, types, grouped) => {
+  const found = preview('csv', text)
+  expect([found.types, found.grouped]).toEqual([types, grouped])
+})
+
 test("an exported file is read as the user's exports are written", () => {
   const text = "\uFEFFid,note\n1,'=1\n2,NULL\n3,\n"
   const notes = (exports: Partial<CsvExportOptions>) =>

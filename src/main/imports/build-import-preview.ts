@@ -4,6 +4,7 @@
 import type { CsvExportOptions } from '../../shared/exports/export-job'
 import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
 import { detectDelimiter, detectHeader } from '../../shared/imports/detect-csv'
+import { groupedColumns } from '../../shared/imports/grouped-numbers'
 import { JsonArrayStream } from '../../shared/imports/json-array-stream'
 import { jsonCell, jsonKeys, parseJsonObject } from '../../shared/imports/json-objects'
 import { LineSplitter } from '../../shared/imports/line-splitter'
@@ -71,6 +72,9 @@ function previewCsv(
   const width = widthOf(rows.slice(0, INFER_ROWS))
   const names = header ? rows[0] : undefined
   const data = header ? rows.slice(1) : rows
+  const sample = data.slice(0, INFER_ROWS)
+  const grouped = groupedColumns(sample, delimiter)
+  const types = inferColumnTypes(sample, width)
   return {
     csv: { ...reading, header },
     columns: Array.from({ length: width }, (_, index) => {
@@ -79,7 +83,8 @@ function previewCsv(
     rows: data.slice(0, PREVIEW_ROWS).map((row) => {
       return Array.from({ length: width }, (_, index) => row[index] ?? null)
     }),
-    types: inferColumnTypes(data.slice(0, INFER_ROWS), width),
+    types: types.map((type, at) => (grouped.includes(at) ? 'text' : type)),
+    ...(grouped.length > 0 && { grouped }),
   }
 }
 

@@ -38,6 +38,8 @@ export const ImportPreviewResult = z.object({
   columns: z.array(z.string()),
   rows: z.array(z.array(z.string().nullable())),
   types: z.array(z.string()),
+  // CSV: the places of columns in which 1.234 may mean one thousand two hundred and thirty-four
+  grouped: z.array(z.int()).optional(),
   statements: z.array(z.string()).optional(),
   truncated: z.boolean(), // only the beginning of the file was read
 })

@@ -3,6 +3,7 @@
 // read 5.75 as 6 and 01234 as 1234 in a column that began with whole numbers.
 
 import { singleQuoted } from '../../shared/engines/text-literals'
+import { areGroupedNumbers } from '../../shared/imports/grouped-numbers'
 
 export interface ColumnReading {
   readonly type: string
@@ -29,21 +30,6 @@ export interface ReadingOptions {
   readonly dotsMayGroup?: boolean | undefined
 }
 
-/** Whether the numbers of a table may be written with dots between their thousands, as in 1.234,50. */
-export function dotsMayGroup(
-  rows: readonly (readonly (string | null)[])[],
-  delimiter: string,
-): boolean {
-  const cells = rows.slice(0, SEARCHED_ROWS).flat()
-  const has = (pattern: RegExp) => cells.some((cell) => cell && pattern.test(cell.trim()))
-  const hasDecimalCommas = has(/^-?(?:\d+|\d{1,3}(?:\.\d{3})+),\d{1,2}$/)
-  return hasDecimalCommas || (delimiter === ';' && !has(/^-?(?:\d+\.(?:\d{1,2}|\d{4,})|0?\.\d+)$/))
-}
-
-const SEARCHED_ROWS = 1_000
-const GROUPED = /^-?[1-9]\d{0,2}(?:\.\d{3})+$/
-const UNGROUPED = /^-?\d{1,3}$/
-
 /**
  * Chooses by all texts that are not blank. Undefined for a column that
  * stays text, as it does where readers would disagree.
@@ -54,14 +40,7 @@ export function columnReading(
 ): ColumnReading | UndecidedDates | undefined {
   const values = texts.map((text) => text.trim()).filter((text) => text !== '')
   if (values.length === 0) return undefined
-  const isGrouped = (value: string) => GROUPED.test(value)
-  if (
-    dotsMayGroup &&
-    values.some(isGrouped) &&
-    values.every((value) => isGrouped(value) || UNGROUPED.test(value))
-  ) {
-    return undefined
-  }
+  if (dotsMayGroup && areGroupedNumbers(values)) return undefined
   const isAllowed = ({ type }: ColumnReading) => !refused.includes(type)
   const reading =
     (onlyDates ? DATES : [...PLAIN, ...DATES, ...readingsFor(values)]).find(

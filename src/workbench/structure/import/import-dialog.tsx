@@ -14,6 +14,7 @@ import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { FieldError } from '../../ui/field-error'
 import { Input } from '../../ui/input'
+import { Notice } from '../../ui/notice'
 import { Segmented } from '../../ui/segmented'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select'
 import { CreateDialog } from '../create-dialog'
@@ -29,7 +30,7 @@ import { formatBytes } from '../../base/format-bytes'
 import { planImport, type ImportPlan } from './import-job'
 import { ImportStatus } from './import-status'
 import { MappingTable } from './mapping-table'
-import { previewAsStored } from './preview-as-stored'
+import { misreadNumbers, previewAsStored } from './preview-as-stored'
 import { PreviewRows } from './preview-rows'
 import { scriptText } from './script-preview'
 import { useMaskedPreview } from './use-masked-preview'
@@ -89,6 +90,7 @@ function ImportBody({
     [preview, mapping, targets, dateOrder],
   )
   const shown = useMaskedPreview(stored)
+  const misread = preview ? misreadNumbers(preview, mapping, targets) : []
 
   const isRunning = run.state === 'running'
   const isMappingAtRisk = isMapped && !isRunning && run.state !== 'done'
@@ -196,6 +198,15 @@ function ImportBody({
         <Problem>{writable.state === 'failed' && writable.message}</Problem>
         <Problem>{plan.state === 'refused' && plan.problem}</Problem>
         <Problem>{isReadOnly && 'This connection is read-only — data cannot be imported.'}</Problem>
+        {misread.length > 0 && run.state !== 'done' && (
+          <Notice tone="warning">
+            <strong>
+              1.234 in {misread.map((name) => `“${name}”`).join(', ')} will be stored as a little
+              more than one.
+            </strong>{' '}
+            If the dots stand between thousands, remove them from the file first.
+          </Notice>
+        )}
         <ImportStatus run={run} isScript={isScript} />
       </div>
       <div className="flex justify-end gap-2">

@@ -15,6 +15,7 @@ export interface TableStructure {
 export interface CatalogColumn {
   readonly name: string
   readonly type: string
+  readonly domainOf?: string // the type that a domain is based on
   readonly nullable: boolean
   readonly default: string // as the server writes it; empty for none
   readonly generated: string // GENERATED …, in place of a default
@@ -84,12 +85,13 @@ export function structureFrom(rows: readonly Row[]): TableStructure {
     constraints.filter((constraint) => constraint.type === type)
 
   const columns = parts('col').map(({ name, comment, facts }): CatalogColumn => {
-    const { type, nullable, value } = facts as ColumnFacts
+    const { type, domainOf, nullable, value } = facts as ColumnFacts
     const isDefault = value?.startsWith(DEFAULT) === true
     const holds = ({ columns }: CatalogConstraint) => columns.includes(name)
     return {
       name,
       type,
+      ...(domainOf && { domainOf }),
       nullable,
       comment,
       default: isDefault ? value.slice(DEFAULT.length) : '',
@@ -112,6 +114,7 @@ export function structureFrom(rows: readonly Row[]): TableStructure {
 
 interface ColumnFacts {
   readonly type: string
+  readonly domainOf: string | null
   readonly nullable: boolean
   readonly value: string | null // DEFAULT … or GENERATED …
 }

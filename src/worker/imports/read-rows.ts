@@ -1,11 +1,12 @@
 // The rows that a file holds for the columns of a table.
 
 import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
-import { withIsoDates, type DateOrder } from '../../shared/imports/iso-dates'
+import type { DateOrder } from '../../shared/imports/iso-dates'
 import { JsonArrayStream } from '../../shared/imports/json-array-stream'
 import { jsonCell, parseJsonObject, type JsonCellKind } from '../../shared/imports/json-objects'
 import { LineSplitter } from '../../shared/imports/line-splitter'
 import { NotUtf8Error } from '../../shared/imports/read-utf8'
+import { storedCell } from '../../shared/imports/stored-cell'
 import { keepsValue } from '../../shared/imports/type-inferrer'
 import type { ImportJobSpec } from '../../shared/imports/import-job'
 import { messageWithDetail } from '../message-with-detail'
@@ -20,10 +21,10 @@ export interface ImportRow {
 }
 
 type Columns = ImportJobSpec['columns']
-/** The target columns that take more than plain text, by name. */
+/** What the columns of the table hold, by name. */
 export interface TargetKinds {
-  readonly json: ReadonlyMap<string, JsonCellKind>
-  readonly dates: ReadonlySet<string>
+  readonly types: ReadonlyMap<string, string>
+  readonly json: ReadonlyMap<string, JsonCellKind> // those that take more than plain text
   readonly dateOrder: DateOrder // in which the server reads them
 }
 
@@ -42,7 +43,7 @@ export function readRows(
   if (columns.length === 0) throw new Error('Map at least one column')
   if (isCsv && csv) {
     const rows = csvRows(chunks, new CsvParser(csv), csv.header, columns, fileColumns?.length)
-    return keptAsTheyAre(withIsoDateCells(rows, columns, kinds), columns)
+    return keptAsTheyAre(withStoredCells(rows, columns, kinds), columns)
   }
   const reader = format === 'ndjson' ? new LineSplitter() : new JsonArrayStream()
   const known = fileColumns && new Set(fileColumns)
@@ -56,7 +57,7 @@ export function readRows(
       jsonCell(object.get(String(source)), kinds.json.get(target)),
     )
   })
-  return keptAsTheyAre(withIsoDateCells(rows, columns, kinds), columns)
+  return keptAsTheyAre(withStoredCells(rows, columns, kinds), columns)
 }
 
 /** Fails at a value that the type of its column, chosen by the first rows of the file, would change. */
@@ -81,24 +82,28 @@ async function* keptAsTheyAre(
   }
 }
 
-/** Converts dates to the ISO form, as the preview has shown them. */
-function withIsoDateCells(
+/** Writes the cells as their columns store them, and as the preview has shown them. */
+function withStoredCells(
   rowsOfChunks: AsyncIterable<Iterable<ImportRow>>,
   columns: Columns,
-  { dates, dateOrder }: TargetKinds,
+  { types, dateOrder }: TargetKinds,
 ): AsyncIterable<Iterable<ImportRow>> {
-  const places = [...columns.keys()].filter((at) => dates.has(columns[at]!.target))
-  return places.length === 0 ? rowsOfChunks : mapped()
+  const changes = columns.flatMap(({ target }, at) => {
+    const type = types.get(target)
+    const stored = type === undefined ? undefined : storedCell(type, dateOrder)
+    return stored ? [{ at, stored }] : []
+  })
+  return changes.length === 0 ? rowsOfChunks : mapped()
 
   async function* mapped(): AsyncGenerator<Iterable<ImportRow>> {
-    for await (const rows of rowsOfChunks) yield withDates(rows)
+    for await (const rows of rowsOfChunks) yield changed(rows)
   }
 
-  function* withDates(rows: Iterable<ImportRow>): Generator<ImportRow> {
+  function* changed(rows: Iterable<ImportRow>): Generator<ImportRow> {
     for (const row of rows) {
-      for (const at of places) {
+      for (const { at, stored } of changes) {
         const cell = row.cells[at]
-        if (cell) row.cells[at] = withIsoDates(cell, dateOrder)
+        if (cell != null) row.cells[at] = stored(cell)
       }
       yield row
     }

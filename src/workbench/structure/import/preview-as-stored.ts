@@ -1,8 +1,9 @@
 // What will the first rows of a file be once they are in the table? Dates change on the way: 04.03.2024 is
 // stored as 2024-03-04, and whether 04/03/2024 is too depends on the server. Numbers may mean something else there.
 
-import { holdsDates, withIsoDates, type DateOrder } from '../../../shared/imports/iso-dates'
+import type { DateOrder } from '../../../shared/imports/iso-dates'
 import type { ImportPreviewResult } from '../../../shared/imports/import-job'
+import { storedCell } from '../../../shared/imports/stored-cell'
 import { typeCategory } from '../ddl/type-category'
 import type { CatalogColumn } from '../read-structure'
 import type { ColumnMapping } from './column-mapping'
@@ -19,11 +20,14 @@ export function previewAsStored(
     dateOrder: DateOrder
   },
 ): ImportPreviewResult {
-  const types = typesOf(mapping, targets)
-  const isDate = types.map(holdsDates)
-  if (!isDate.includes(true)) return preview
+  const changes = typesOf(mapping, targets).map((type) => {
+    return type === '' ? undefined : storedCell(type, dateOrder)
+  })
   const rows = preview.rows.map((row) =>
-    row.map((cell, at) => (cell !== null && isDate[at] ? withIsoDates(cell, dateOrder) : cell)),
+    row.map((cell, at) => {
+      const change = changes[at]
+      return cell !== null && change ? change(cell) : cell
+    }),
   )
   return { ...preview, rows }
 }
@@ -44,5 +48,8 @@ export function misreadNumbers(
 function typesOf(mapping: ColumnMapping, targets: readonly CatalogColumn[]): string[] {
   return mapping.into === 'new'
     ? mapping.columns.map(({ type, isImported }) => (isImported ? type.trim() : ''))
-    : mapping.targets.map((target) => targets.find(({ name }) => name === target)?.type ?? '')
+    : mapping.targets.map((target) => {
+        const column = targets.find(({ name }) => name === target)
+        return column?.domainOf ?? column?.type ?? ''
+      })
 }

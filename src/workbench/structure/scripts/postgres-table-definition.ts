@@ -184,7 +184,8 @@ SELECT 'col', a.attnum, a.attname, ${COLUMN_TYPE},
        (SELECT description FROM pg_description
          WHERE objoid = a.attrelid AND classoid = 'pg_class'::regclass AND objsubid = a.attnum),
        json_build_object('type', format_type(a.atttypid, a.atttypmod), 'nullable', NOT a.attnotnull,
-         'value', ${COLUMN_VALUE})::text
+         'domainOf', (SELECT format_type(typbasetype, NULL) FROM pg_type
+           WHERE oid = a.atttypid AND typtype = 'd'), 'value', ${COLUMN_VALUE})::text
   FROM pg_attribute a
  WHERE a.attrelid = $1::regclass AND a.attnum > 0 AND NOT a.attisdropped
 UNION ALL

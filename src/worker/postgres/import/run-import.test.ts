@@ -147,6 +147,42 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     ])
   })
 
+  test('an empty cell in quotes is NULL wherever the server refuses it', async () => {
+    const types = [
+      ...['integer', 'numeric(9,2)', 'real', 'date', 'timestamptz', 'interval', 'boolean', 'uuid'],
+      ...['json', 'jsonb', 'inet', 'int[]', 'text[]', 'tstzrange', 'point', 'app.mood', 'app.age'],
+      ...[
+        'text',
+        'varchar(5)',
+        'char(2)',
+        'citext',
+        'bytea',
+        'xml',
+        'tsvector',
+        'varbit',
+        '"char"',
+      ],
+      ...['hstore', 'app.ltree', 'app.label'],
+    ]
+    await onServer(`CREATE EXTENSION citext; CREATE EXTENSION hstore;
+      CREATE EXTENSION ltree SCHEMA app; CREATE TYPE app.mood AS ENUM ('fine');
+      CREATE DOMAIN app.age AS int; CREATE DOMAIN app.label AS text;
+      CREATE TABLE app.many (${types.map((type, at) => `c${at} ${type}`).join()});
+      CREATE FUNCTION takes_empty(type text) RETURNS boolean LANGUAGE plpgsql AS
+        $$ BEGIN EXECUTE format('SELECT ''''::%s', type); RETURN true;
+        EXCEPTION WHEN others THEN RETURN false; END $$`)
+    const columns = types.map((_, at) => ({ target: `c${at}`, source: at }))
+    const text = `${types.join(';')}\n${types.map(() => '""').join(';')}`
+    const options = { schema: 'app', table: 'many', columns, csv: { ...csv, delimiter: ';' } }
+    expect((await run('csv', text, options)).error).toBeUndefined()
+    const takes = 'SELECT type FROM unnest($1::text[]) type WHERE takes_empty(type)'
+    const accepted = await runOnPostgres(server, database, takes, [types])
+    const [row] = await onServer('SELECT * FROM app.many')
+    expect(types.filter((_, at) => row![`c${at}`] !== null)).toEqual(
+      accepted.map(({ type }) => type),
+    )
+  })
+
   test('a key that the preview did not show is not lost without a word', async () => {
     const text = '{"id":1,"name":"Ann"}\n{"id":2,"price":null,"size":5,"note":"x"}'
     const options = { fileColumns: ['id', 'name', 'note'] }

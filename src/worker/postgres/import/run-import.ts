@@ -1,7 +1,7 @@
 // Reads a file into a table, or runs it when it holds SQL: all of it or nothing.
 
 import { stat } from 'node:fs/promises'
-import { dateOrderOf, holdsDates } from '../../../shared/imports/iso-dates'
+import { dateOrderOf } from '../../../shared/imports/iso-dates'
 import type { ImportJobSpec, ImportResult } from '../../../shared/imports/import-job'
 import { messageWithDetail, serverErrorText } from '../../message-with-detail'
 import { ImportProgress, type ImportHooks } from '../../imports/import-progress'
@@ -66,8 +66,8 @@ export async function runImport(
     else {
       const types = await baseTypes(session, job)
       const kinds = {
+        types,
         json: jsonCellKinds(types),
-        dates: new Set([...types.keys()].filter((name) => holdsDates(types.get(name)!))),
         dateOrder: dateOrderOf(reportedSetting(session.client, 'DateStyle')),
       }
       const rows = readRows(job, file.chunks(), kinds, leftOut)

@@ -344,6 +344,20 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       expect(await insert(table)).toEqual([{ id: 9 }])
     }
 
+    // Files have the last id of all for "unknown". Nothing could follow it.
+    const { numbering } = await run('csv', 'id,name\n2147483647,?\n12,Di', { table: 'Orders' })
+    expect(numbering!.message).toContain('after 12. 2147483647, the last one possible, is passed')
+    expect(await insert('Orders')).toEqual([{ id: 13 }])
+
+    // An application's login may take numbers from the sequence, and not read it.
+    await onServer(`GRANT INSERT, SELECT ON "Orders" TO pg_read_all_settings;
+      GRANT USAGE ON "Orders_id_seq" TO pg_read_all_settings`)
+    const options = { table: 'Orders', preStatements: ['SET LOCAL ROLE pg_read_all_settings'] }
+    expect(await run('csv', 'id,name\n10,Ed', options)).not.toHaveProperty('numbering')
+    expect(await run('csv', 'id,name\n14,Flo', options)).toMatchObject({
+      numbering: { isBehind: true },
+    })
+
     await onServer('GRANT SELECT, INSERT ON tickets TO pg_monitor')
     const preStatements = ['SET LOCAL ROLE pg_monitor']
     const refused = await run('csv', 'id,name\n20,Cy', { table: 'tickets', preStatements })

@@ -80,4 +80,19 @@ describe.each(Object.entries(engines))('%s', (_, open) => {
       .toEqual([['newest']])
     expect(await page.getByText(/connection was lost|try again/i).count()).toBe(0)
   })
+
+  test('a statement runs once it is confirmed, though the connection is back by then', async () => {
+    const { page } = app
+    await page.locator('.monaco-editor .view-lines').click()
+    await page.keyboard.press('Control+a')
+    await page.keyboard.insertText('TRUNCATE TABLE goods')
+    await pause()
+    await page.keyboard.press('Control+Enter')
+    await page.getByRole('dialog').waitFor()
+    await page.waitForTimeout(3_000) // the user reads the question
+    await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
+    await expect
+      .poll(() => engine.onServer('SELECT name FROM goods'), { timeout: 10_000 })
+      .toEqual([])
+  })
 })

@@ -1,6 +1,8 @@
 // The one statement that waits for the user to confirm it.
 
+import type { TxnState } from '../../../shared/history/txn-state'
 import type { Danger } from '../../../shared/sql/dangers-of-sql'
+import type { ConnectionSlice } from './connection'
 
 export interface ProdGateSlice {
   prodGate: ProdGate | null
@@ -24,7 +26,10 @@ export interface ProdGate {
   readonly safe?: boolean // run it as a Safe Run
   readonly lostReferences?: readonly LostReferences[] // of SQLite
   readonly dangers: readonly Danger[] // of the text, as far as the user hasn't accepted them yet
-  readonly connectionGen: number
+  /** What was open when the question came up. */
+  readonly askedIn: Pick<ConnectionSlice, 'activeConfig' | 'connectionGen'> & {
+    readonly txnState: TxnState
+  }
 }
 
 export interface ConfirmOptions {

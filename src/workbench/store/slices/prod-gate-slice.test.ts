@@ -8,7 +8,7 @@ async function connected() {
   const store = session.getState
   await store().connectSaved('a')
   await store().changeSettings(() => ({ safeModeDefault: 'confirm-writes' }))
-  return { store, bridge }
+  return { session, store, bridge }
 }
 
 const write = 'INSERT INTO t VALUES (1)'
@@ -32,17 +32,37 @@ test('one question at a time: a second one is declined, and the first gets its a
   expect(await store().confirmUserSql('SELECT 1')).toBe(true)
 })
 
-test('a confirmation that comes after a reconnect runs nothing', async () => {
-  const { store, bridge } = await connected()
-  const asked = store().confirmUserSqlDetailed(write)
-  const recovered = { serverVersion: '16', engine: 'postgres', attempts: 1 } as const
-  store().handleConnectionRecovered({ ...recovered, connectionGen: 9 })
+test('a confirmation holds for the session that continues a lost one, unless a transaction was open', async () => {
+  const { session, store, bridge } = await connected()
+  const { useUpdateToasts } = await import('../use-update-toasts')
+  const lastToast = () => useUpdateToasts.getState().toasts.at(-1)
+  let connectionGen = 8
+  const recover = () => {
+    const recovered = { serverVersion: '16', engine: 'postgres', attempts: 1 } as const
+    store().handleConnectionRecovered({ ...recovered, connectionGen: ++connectionGen })
+  }
+  const asked = store().confirmUserSql(write)
+  recover()
   store().confirmProdGate()
-  expect(await asked).toMatchObject({ message: 'Cancelled — nothing ran.' })
-  const askedBefore = store().confirmUserSql(write)
+  expect(await asked).toBe(true)
+
+  session.setState({ txnState: 'active' })
+  const askedWithin = store().confirmUserSql(write)
+  recover()
+  store().confirmProdGate()
+  expect(await askedWithin).toBe(false)
+  expect(lastToast()).toMatchObject({
+    title: 'Nothing was run',
+    detail: 'The transaction in which it would have run has ended with its connection.',
+  })
+
+  store().openSqlInNewTab(write)
+  await store().runQuery()
   const connecting = store().connectSaved('b')
   store().confirmProdGate()
-  expect(await askedBefore).toBe(false)
+  expect(lastToast()).toMatchObject({
+    detail: 'The connection that you were asked about is no longer open.',
+  })
   await connecting
   expect(bridge.calls.some(({ name }) => name === 'query.run')).toBe(false)
 })

@@ -1,12 +1,15 @@
 // The one statement that waits for the user's confirmation, and what happens when it comes. Meanwhile nothing
 // else that needs a confirmation runs: of two questions at once, one would be answered by mistake.
 
+import { sameConnection } from '../../../shared/recovery/same-target'
+import { opensAnother } from '../query/opens-another'
 import { evaluateGate } from '../safe-mode/evaluate-gate'
 import { activeTab } from '../tabs/patch-tab'
 import type { Session, SliceOf } from '../session/session'
 import { inlineVariables } from '../variables/bind-variables'
 import type { ProdGateSlice, ProdGate, ConfirmOutcome } from '../session/prod-gate'
 import { armProdGate } from '../safe-mode/arm-prod-gate'
+import { useUpdateToasts } from '../use-update-toasts'
 
 export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
   let answerCaller: ((confirmed: boolean) => void) | undefined // answers the caller of `confirmUserSql`
@@ -21,13 +24,16 @@ export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
     prodGate: null,
 
     confirmProdGate({ foreignKeysOff = false } = {}) {
-      const { prodGate: gate, connectionGen, connectionState, tabs, activeTabId } = get()
+      const { prodGate: gate, tabs, activeTabId } = get()
       if (!gate) return
       set({ prodGate: null })
-      const isSameSession = gate.connectionGen === connectionGen
-      // What is sent while another connection opens would run there.
-      if (gate.kind === 'external') return answer(isSameSession && connectionState !== 'connecting')
-      if (!isSameSession) return
+      const refusal = refusalNow(gate, get())
+      if (refusal !== undefined) {
+        const title = 'Nothing was run'
+        useUpdateToasts.getState().push({ tone: 'warn', title, detail: refusal, actions: [] })
+        return answer(false)
+      }
+      if (gate.kind === 'external') return answer(true)
       const { tabId, base } = gate
       if (gate.kind === 'commitEdits') {
         // The commit shows its failure itself.
@@ -74,6 +80,21 @@ export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
       return (await confirmed) ? { ok: true } : declined('Cancelled — nothing ran.')
     },
   }
+}
+
+/** Why what was confirmed must not run any more. A lost session that was opened again is as good as before. */
+function refusalNow({ askedIn }: ProdGate, session: Session): string | undefined {
+  const { activeConfig, connectionGen } = session
+  const isSame =
+    activeConfig === askedIn.activeConfig || sameConnection(activeConfig, askedIn.activeConfig)
+  if (!isSame || opensAnother(session)) {
+    return 'The connection that you were asked about is no longer open.'
+  }
+  // Without its transaction, it would be saved at once.
+  const isTransactionLost = askedIn.txnState !== 'none' && askedIn.connectionGen !== connectionGen
+  return isTransactionLost
+    ? 'The transaction in which it would have run has ended with its connection.'
+    : undefined
 }
 
 /**

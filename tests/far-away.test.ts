@@ -131,4 +131,19 @@ describe.each(['PostgreSQL', 'MySQL'] as const)('%s far away', (engine) => {
     await review.getByText('Committed').waitFor()
     expect(await names()).toEqual(['Canoe', 'Kettle', 'Torch', 'Rope'])
   })
+
+  test('whoever closes a dialog before the answer still reads what became of the change', async () => {
+    const { page } = app
+    await page.getByRole('tab', { name: /goods/ }).click()
+    await page.getByRole('button', { name: 'More', exact: true }).click()
+    await page.getByRole('menuitem', { name: 'Generate mock rows…' }).click()
+    const dialog = page.getByRole('dialog', { name: 'Generate mock rows' })
+    const sent = relay.stall()
+    await dialog.getByRole('button', { name: /^Generate/ }).click()
+    await sent
+    await dialog.getByRole('button', { name: 'Cancel' }).dblclick() // the first press stops it, the second closes
+    await dialog.waitFor({ state: 'detached' })
+    relay.goOn()
+    await page.getByText(/^(Mock rows for|Added 10 mock rows to) goods$/).waitFor()
+  })
 })

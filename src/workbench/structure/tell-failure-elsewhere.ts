@@ -1,4 +1,4 @@
-import { useUpdateToasts } from '../store/use-update-toasts'
+import { tellElsewhere } from '../store/tell-elsewhere'
 import { useSession } from '../store/use-session'
 
 /**
@@ -9,11 +9,6 @@ export function tellFailureElsewhere(tabId: string, table: string, message: stri
   const { activeTabId, canvasMode, tabs } = useSession.getState()
   const isInFront = activeTabId === tabId && canvasMode === 'database'
   if (isInFront && tabs.some(({ id, viewMode }) => id === tabId && viewMode === 'structure')) return
-  useUpdateToasts.getState().push({
-    id: `structure-${tabId}`,
-    tone: 'warn',
-    actions: [],
-    title: `The change of ${table} ended with an error`,
-    detail: message,
-  })
+  const title = `The change of ${table} ended with an error`
+  tellElsewhere({ id: `structure-${tabId}`, title, detail: message, failed: true })
 }

@@ -6,7 +6,7 @@ import { createStore, useStore } from 'zustand'
 import type { AdminJobEvent, AdminJobStart } from '../../../shared/admin/admin-jobs'
 import { errorText } from '../../../shared/errors/error-text'
 import { ipc } from '../../base/ipc'
-import { useUpdateToasts } from '../../store/use-update-toasts'
+import { tellElsewhere } from '../../store/tell-elsewhere'
 
 export type JobEnd = Extract<AdminJobEvent, { type: 'done' }>
 
@@ -30,7 +30,6 @@ interface AdminJobFollower {
 }
 
 const LOG_LINES = 5_000
-const SUCCESS_SHOWN_MS = 10_000
 const LOG_EVERY_MS = 100 // a program may say thousands of things in a second
 
 export function createAdminJob() {
@@ -118,15 +117,12 @@ export function tellOutcome(
   store: ReturnType<typeof createAdminJob>,
   describeEnd: (end: JobEnd) => string,
 ): () => void {
-  const { push } = useUpdateToasts.getState()
   return store.subscribe(({ job }, before) => {
     if (!isBusy(before.job)) return
     if (job.state === 'ended') {
-      const title = describeEnd(job.end)
-      if (job.end.ok) push({ tone: 'info', title, actions: [] }, SUCCESS_SHOWN_MS)
-      else push({ tone: 'warn', title, actions: [] })
+      tellElsewhere({ title: describeEnd(job.end), failed: !job.end.ok })
     } else if (job.state === 'refused') {
-      push({ tone: 'warn', title: describeEnd(NOTHING_RAN), detail: job.message, actions: [] })
+      tellElsewhere({ title: describeEnd(NOTHING_RAN), detail: job.message, failed: true })
     }
   })
 }

@@ -35,8 +35,8 @@ export interface EngineDriver {
 }
 
 export interface SqlEngineDriver extends EngineDriver {
-  /** Of the primary session; 'none' for engines without transactions. */
-  getTxnState(): TxnState
+  /** Of the user; 'none' for engines without transactions. Undefined while a Safe Run holds their session. */
+  getTxnState(): TxnState | undefined
   /** Edits, imports and structure changes that were prepared under another generation are refused. */
   setConnectionGen(generation: number): void
   /**

@@ -10,7 +10,6 @@ import { useDataFiles } from '../store/data-files/use-data-files'
 import { ipc } from '../base/ipc'
 import { followUpdates } from '../settings/updates/use-update'
 import { flushDrafts } from '../store/notebook/notebook-draft'
-import { safeRunPending } from '../store/session/safe-run-state'
 import { flushPersistedTabs } from '../store/tabs/tab-persistence'
 import { tellLostTransaction } from '../store/query/tell-lost-transaction'
 import { useReconnect } from '../store/use-reconnect'
@@ -40,10 +39,7 @@ export function listenToApplication(): () => void {
     answerClosing(useSession),
     on('ketrel:datafile:opening', (openedPercent) => useDataFiles.setState({ openedPercent })),
     on('ketrel:pg:notice', (notice) => session().appendPgNotice(notice)),
-    on('ketrel:txn:state', (txnState) => {
-      // The transaction of a Safe Run is not the user's, and the outcome of that run sets the state.
-      if (!safeRunPending(session().safeRun)) useSession.setState({ txnState })
-    }),
+    on('ketrel:txn:state', (txnState) => useSession.setState({ txnState })),
     on('ketrel:ai:event', (event) => {
       if (!routeAiTaskEvent(event)) session().aiApplyEvent(event)
     }),

@@ -98,8 +98,8 @@ export class PostgresDriver implements SqlEngineDriver {
     return this.connection.pooling
   }
 
-  getTxnState(): TxnState {
-    return this.connection.txnState
+  getTxnState(): TxnState | undefined {
+    return this.connection.holder ? undefined : this.connection.txnState
   }
 
   setConnectionGen(generation: number): void {
@@ -327,7 +327,7 @@ export class PostgresDriver implements SqlEngineDriver {
 
   async commitTransaction(): Promise<TxnState> {
     // The server would roll back and call it a success.
-    if (this.getTxnState() === 'error') throw new Error(TRANSACTION_ABORTED)
+    if (this.connection.txnState === 'error') throw new Error(TRANSACTION_ABORTED)
     return this.#control(commit)
   }
 

@@ -91,10 +91,6 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     return run?.phase === 'review' && run.report ? { run, report: run.report } : undefined
   }
 
-  function rememberTxnState({ connectionGen }: SafeRunState, { txnState }: SafeRunOutcome): void {
-    if (get().connectionGen === connectionGen) set({ txnState })
-  }
-
   function scriptOfEditor(): string | undefined {
     const { activeConfig } = get()
     const tab = activeTab(get())
@@ -144,7 +140,6 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       const request = { runId, action }
       const send = () => ipc.query.safeRunFinish(request)
       const outcome = await sendForTab(get, run.tabId, send, 'commit')
-      rememberTxnState(run, outcome)
       if (outcome.outcome === 'rolledBack') patchRun(run, ended('rolledBack', outcome.reason))
       else {
         // The reply may come after the connection was given up. It still says that the changes are saved.
@@ -187,7 +182,6 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     try {
       const request = { runId, action: 'rollback' } as const
       const outcome = await ipc.query.safeRunFinish(request)
-      rememberTxnState(run, outcome)
       if (reason === 'tab' && outcome.reason === 'disconnect' && run.report.nested) {
         tellLostTransaction() // the panel that would say so is closed
       }
@@ -266,10 +260,8 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       patchRun(run, { phase: 'finishing', finishing: 'undo', notice: null })
       try {
         const { report: remaining, outcome } = await ipc.query.safeRunUndo({ runId })
-        if (outcome) {
-          rememberTxnState(run, outcome)
-          patchRun(run, ended('rolledBack', outcome.reason))
-        } else if (remaining) {
+        if (outcome) patchRun(run, ended('rolledBack', outcome.reason))
+        else if (remaining) {
           const review: Patch = { phase: 'review', finishing: null, report: remaining }
           if (!patchFinishing(run, review)) rollBackUnseen(remaining)
         }

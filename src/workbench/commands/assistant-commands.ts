@@ -9,6 +9,7 @@ import type { Session } from '../store/session/session'
 import { activeTab } from '../store/tabs/patch-tab'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
+import { watchSession } from '../store/watch-session'
 
 export function toggleAssistant(session: Session): void {
   if (session.canvasMode === 'database' && session.rightPanelMode === 'ai') {
@@ -23,10 +24,10 @@ export async function askAboutSql(session: Session): Promise<void> {
   if (tab?.kind !== 'sql' || !tab.sql.trim() || !aiConfigured(session.settings)) return
   const caret = trustedCaret(tab, useWorkbench.getState().carets)
   const sql = resolveRunTarget(tab.sql, 'selection', caret)?.sql ?? tab.sql
+  const isSameSession = watchSession(useSession.getState)
   await schemaForChat(useSession.getState, [sql]) // loads the columns, which tell the passwords
-  const { activeConfig, schema } = useSession.getState()
-  if (activeConfig !== session.activeConfig) return
-  const shown = markSecretsForModel(sql, schema?.columns)
+  if (!isSameSession()) return
+  const shown = markSecretsForModel(sql, useSession.getState().schema?.columns)
   const question = ['Explain or improve this SQL:', '', '```sql', shown, '```']
   await session.aiAsk(question.join('\n'))
 }

@@ -5,6 +5,7 @@ import type { SchemaInfo } from '../../shared/schema/schema-info'
 import { ipc } from '../base/ipc'
 import { mergeColumns } from '../store/slices/schema-slice'
 import { useSession } from '../store/use-session'
+import { watchSession } from '../store/watch-session'
 
 /**
  * Rejects when the schema can't be read. `columnsOf`: a schema whose columns are needed, or null for those of all.
@@ -13,10 +14,11 @@ import { useSession } from '../store/use-session'
 export async function freshSchema({
   columnsOf,
 }: { readonly columnsOf?: string | null } = {}): Promise<SchemaInfo> {
-  const { activeConfig, refreshSchema, ensureSchemaColumns } = useSession.getState()
+  const { refreshSchema, ensureSchemaColumns } = useSession.getState()
+  const isSameSession = watchSession(useSession.getState)
   const checked = () => {
-    const { schema, schemaError, activeConfig: now } = useSession.getState()
-    if (now !== activeConfig) throw new Error('The connection was changed meanwhile. Start again.')
+    const { schema, schemaError } = useSession.getState()
+    if (!isSameSession()) throw new Error('The connection was changed meanwhile. Start again.')
     if (schema && schemaError === null) return schema
     throw new Error(
       `The schema could not be read. ${schemaError ?? 'Connect to a database first.'}`,

@@ -8,6 +8,7 @@ import { NOT_SENT, opensAnother } from '../../../store/query/opens-another'
 import { useShownError } from '../../../store/presentation/use-shown-error'
 import { useSession } from '../../../store/use-session'
 import { useUpdateToasts } from '../../../store/use-update-toasts'
+import { watchSession } from '../../../store/watch-session'
 
 export interface NextElement {
   readonly form: RefObject<HTMLFormElement | null>
@@ -26,7 +27,7 @@ export type ListSide = 'l' | 'r'
 interface Element {
   readonly texts: readonly string[]
   readonly side?: ListSide | undefined
-  readonly connectionGen: number
+  readonly isSameSession: () => boolean
   readonly opening: number
 }
 
@@ -48,10 +49,8 @@ export function useNextElement(
   const left = useRef<readonly Element[] | null>(null) // what waits while the key is out of sight
   const lines = [...refused].map(([name, why]) => `${name}: ${shownError(why)}`)
 
-  async function send({ texts, side, connectionGen }: Element): Promise<void> {
-    const session = useSession.getState()
-    const isSameSession = session.connectionGen === connectionGen && !opensAnother(session)
-    if (!isSameSession) throw new Error(NOT_SENT)
+  async function send({ texts, side, isSameSession }: Element): Promise<void> {
+    if (!isSameSession() || opensAnother(useSession.getState())) throw new Error(NOT_SENT)
     await onSend(texts, side)
   }
 
@@ -92,8 +91,8 @@ export function useNextElement(
       setTexts((now) => now.with(index, text))
     },
     add(side) {
-      const { connectionGen } = useSession.getState()
-      setWaiting((now) => [...now, { texts, side, connectionGen, opening }])
+      const isSameSession = watchSession(useSession.getState)
+      setWaiting((now) => [...now, { texts, side, isSameSession, opening }])
       setTexts(noTexts)
       setRefused((before) => new Map([...before].filter(([name]) => name !== texts[0])))
       form.current?.querySelector('textarea')?.focus()

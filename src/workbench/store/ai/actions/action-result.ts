@@ -10,6 +10,7 @@ import type { QueryResult } from '../../../../shared/results/query-result'
 import { redactListedStatements } from '../../../../shared/redaction/redact-listed-statements'
 import { plural } from '../../../../shared/plural'
 import type { Session } from '../../session/session'
+import { watchSession } from '../../watch-session'
 import { run } from '../../../base/run-catalog-query'
 
 const MAX_ROWS = 50
@@ -26,12 +27,12 @@ export async function tabResultData(
   session: () => Session,
 ): Promise<ActionData> {
   const { sql = '' } = result
-  const { activeConfig, connectionGen } = session()
-  const engine = activeConfig?.engine
+  const engine = session().activeConfig?.engine
+  const isSameSession = watchSession(session)
   const ask = async (query: string) => {
     const rows = await run(query)
     // Another connection has views of its own. Without the right ones, more is masked.
-    if (session().connectionGen !== connectionGen) throw new Error('The connection was changed.')
+    if (!isSameSession()) throw new Error('The connection was changed.')
     return rows
   }
   const used = isSqlEngine(engine) ? await objectsUsedBy(sql, engine, ask) : undefined

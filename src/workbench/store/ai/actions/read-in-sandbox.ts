@@ -10,6 +10,7 @@ import { FRESH_GRID } from '../../query/run-statements'
 import { resultPatch } from '../../query/tab-results'
 import { patchTabById } from '../../tabs/patch-tab'
 import type { TabPatch, WorkbenchTab } from '../../session/workbench-tab'
+import { watchSession } from '../../watch-session'
 import { affectedNote, resultData } from './action-result'
 import type { CardRun } from './card-desk'
 
@@ -19,7 +20,7 @@ export async function readInSandbox(
   sql: string,
 ): Promise<void> {
   const { getState: get, setState: set } = store
-  const { connectionGen } = get()
+  const isSameSession = watchSession(get)
   const findTab = () => get().tabs.find((tab) => tab.id === tabId)
   const generation = (findTab()?.queryGeneration ?? 0) + 1
   const now = Date.now()
@@ -39,8 +40,7 @@ export async function readInSandbox(
   function publish(patchOf: (tab: WorkbenchTab) => TabPatch): void {
     const tab = findTab()
     if (tab?.queryGeneration !== generation) return
-    const isSameSession = get().connectionGen === connectionGen
-    patchTabById(set, tabId, isSameSession ? patchOf(tab) : failed(tab, CONNECTION_CHANGED, sql))
+    patchTabById(set, tabId, isSameSession() ? patchOf(tab) : failed(tab, CONNECTION_CHANGED, sql))
   }
 
   try {

@@ -56,7 +56,9 @@ export function scriptBridge(
             call(`${name}.${String(method)}`, args),
       },
     )
-  vi.stubGlobal('ketrel', new Proxy({}, { get: (_, name) => family(String(name)) }))
+  // Not as a stub, which a test would remove at its end: a page that still works in the background always has a bridge.
+  const bridge = new Proxy({}, { get: (_, name) => family(String(name)) })
+  Object.assign(globalThis, { ketrel: bridge })
 
   return {
     answers,

@@ -20,6 +20,11 @@ export const ONE_SESSION_IN_USE =
   'This login may open only one session, and your transaction has it. Commit or roll back first.'
 export const NO_SESSION_BESIDE =
   'No second session could be opened beside your transaction, which goes on. Try again, or commit or roll back first.'
+export const WAITS_FOR_SIDE_READ = {
+  severity: 'NOTICE',
+  message:
+    'This login may open only one session, in which Ketrel still reads the database. The statement comes next.',
+}
 export const READ_ONLY_SWITCHED_MESSAGE =
   'Read-only connection: this transaction was switched to read-write, so it has been rolled back.'
 export const READ_ONLY_WROTE_MESSAGE =

@@ -1,22 +1,18 @@
 // Whose turn is it, where several need the same thing? First come, first served.
 
+const LONG_WAIT_MS = 1_000
+
 export class Turns {
   #last: Promise<void> = Promise.resolve()
-  #taken = 0
 
-  /** Whether the next one has its turn at once. */
-  get isFree(): boolean {
-    return this.#taken === 0
-  }
-
-  /** Resolves, once it is the caller's turn, to the function that ends it. */
-  async take(): Promise<() => void> {
+  /** Resolves, once it is the caller's turn, to the function that ends it. `onLongWait` is called if that takes long. */
+  async take(onLongWait = () => {}): Promise<() => void> {
     const before = this.#last
     let end!: () => void
     this.#last = new Promise((resolve) => (end = resolve))
-    this.#taken++
-    void this.#last.then(() => this.#taken--)
+    const timer = setTimeout(onLongWait, LONG_WAIT_MS)
     await before
+    clearTimeout(timer)
     return end
   }
 }

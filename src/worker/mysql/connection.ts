@@ -12,7 +12,7 @@ import { errorInfoOf } from '../../shared/errors/error-info'
 import { errorText } from '../../shared/errors/error-text'
 import { isServerAnswer } from '../../shared/errors/server-answer'
 import type { TxnState } from '../../shared/history/txn-state'
-import type { Row } from '../../shared/results/query-result'
+import type { PgNotice, Row } from '../../shared/results/query-result'
 import { ReadOnlyViolationError } from '../../shared/sql/assert-allowed-on-read-only'
 import { sqlReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason'
 import { CancelFailedError } from '../driver'
@@ -27,6 +27,7 @@ import {
   ONE_SESSION_IN_USE,
   READ_ONLY_SWITCHED_MESSAGE,
   stoppedError,
+  WAITS_FOR_SIDE_READ,
 } from '../statement-refusals'
 import { Turns } from '../turns'
 import { callsStoredFunction } from './calls-stored-function'
@@ -55,6 +56,8 @@ type Role = 'primary' | 'aux'
 export class MysqlConnection {
   /** Called when the user's session ends while no request uses it: no answer will say so. */
   onIdleEnd: (inTransaction: boolean) => void = () => {}
+  /** Called with what the user should read while their statement runs. */
+  onNotice: (notice: PgNotice) => void = () => {}
   generation = 0
   lostInTxn = false
   #config: ConnectionConfig | undefined
@@ -157,7 +160,9 @@ export class MysqlConnection {
   async takePrimary(): Promise<() => void> {
     const use = { isCancelled: false }
     this.#waitingForPrimary.add(use)
-    const endTurn = await this.#primaryTurns.take()
+    const endTurn = await this.#primaryTurns.take(() => {
+      if (this.#isSideJobOnPrimary) this.onNotice(WAITS_FOR_SIDE_READ)
+    })
     this.#waitingForPrimary.delete(use)
     if (!use.isCancelled) return endTurn
     endTurn()

@@ -13,6 +13,7 @@ import { startRelay } from '../../../tests/support/relay'
 import { servers } from '../../../tests/support/servers'
 import { startWorker, type TestWorker } from '../../../tests/support/worker'
 import { openRows } from '../../shared/results/open-rows'
+import { WAITS_FOR_SIDE_READ } from '../statement-refusals'
 import { MysqlDriver } from './mysql-driver'
 
 let worker: TestWorker
@@ -105,6 +106,9 @@ test('a login that may open one session has the structure and side reads too', a
     worker.query('DELETE FROM items WHERE id = 2'),
     sideRead('SELECT count(*) FROM items'),
   ])
+  await Promise.all([sideRead('SELECT sleep(2)'), rowsOf('SELECT id FROM items')])
+  const tellsWait = { kind: 'pgNotice', notice: WAITS_FOR_SIDE_READ }
+  expect(worker.events).toContainEqual(expect.objectContaining(tellsWait))
   expect(await rowsOf('SELECT id FROM items')).toEqual([[3]])
 })
 

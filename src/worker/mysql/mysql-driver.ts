@@ -59,6 +59,10 @@ export class MysqlDriver implements SqlEngineDriver {
     this.#connection.onIdleEnd = listener
   }
 
+  setNoticeListener(listener: (notice: PgNotice) => void): void {
+    this.#connection.onNotice = listener
+  }
+
   connect(
     config: ConnectionConfig,
     statementTimeoutMs?: number,

@@ -24,6 +24,7 @@ import {
   CANCELLED_BY_USER,
   hungUp,
   ONE_SESSION_IN_USE,
+  WAITS_FOR_SIDE_READ,
   type PreparedWrite,
 } from '../statement-refusals'
 import { Turns } from '../turns'
@@ -319,10 +320,13 @@ export class PostgresConnection {
   /** Waits until nothing else uses the user's session. Resolves to the function that ends this use. */
   async takePrimary(): Promise<() => void> {
     this.assertNoSafeRun()
-    const { primaryTurns, waitingForPrimary } = this.#current()
+    const sessions = this.#current()
+    const { primaryTurns, waitingForPrimary } = sessions
     const use = { isCancelled: false }
     waitingForPrimary.add(use)
-    const endTurn = await primaryTurns.take()
+    const endTurn = await primaryTurns.take(() => {
+      if (sessions.isSideJobOnPrimary) this.notices.listener?.(WAITS_FOR_SIDE_READ)
+    })
     waitingForPrimary.delete(use)
     try {
       if (use.isCancelled) throw new Error(CANCELLED_BY_USER)

@@ -36,9 +36,7 @@ test.each([false, true])('what needs no answer in between is sent together', asy
   const relay = await wayTo('postgres18')
   const way = { host: '127.0.0.1', port: relay.port }
   await driver.connect(postgresConfig('postgres18', database, { ...way, readOnly }))
-  await driver.beginTransaction() // then side reads wait for the second session
-  await driver.sidebandQuery('SELECT 1')
-  await driver.rollbackTransaction()
+  await driver.sidebandQuery('SELECT 1') // waits for the second session
   const tripsOf = (run: () => Promise<unknown>) => roundTripsOf(relay, run)
   const count = () =>
     driver.sidebandQuery('SELECT count(*) FROM items', [], { timeoutMs: 9_000, readsTables: true })
@@ -81,7 +79,7 @@ test.each([false, true])('what needs no answer in between is sent together', asy
   ).toEqual([{ name: 'new' }])
 })
 
-test('the tables are read as soon as the first of two sessions has logged in', async () => {
+test('after a connect, the tables are there soon, and hold up no statement', async () => {
   const driver = new PostgresDriver()
   onTestFinished(() => driver.disconnect())
   const relay = await wayTo('postgres18')
@@ -91,6 +89,11 @@ test('the tables are read as soon as the first of two sessions has logged in', a
   await driver.introspect({ columns: false })
   // One opens the way, the login takes three, and two questions follow. TLS would take two more.
   expect(relay.roundTripsOfOne).toBe(6)
+
+  await driver.connect(config)
+  const beside = driver.sidebandQuery('SELECT pg_sleep(5)').then(() => 'beside')
+  const first = driver.query('SELECT 1').then(() => 'first')
+  expect(await Promise.race([beside, first])).toBe('first')
 })
 
 test('a cancel that takes the server a while does not end the connection', async () => {

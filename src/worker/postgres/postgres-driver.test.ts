@@ -13,6 +13,7 @@ import {
 import { postgresConfig, startWorker, type TestWorker } from '../../../tests/support/worker'
 import { openRows } from '../../shared/results/open-rows'
 import type { SchemaInfo } from '../../shared/schema/schema-info'
+import { WAITS_FOR_SIDE_READ } from '../statement-refusals'
 
 let worker: TestWorker
 let database: string
@@ -258,6 +259,7 @@ describe('a login with limits', () => {
   })
 
   test.each([2, 1])('%i sessions are enough', async (sessions) => {
+    const tellsWait = expect.objectContaining({ kind: 'pgNotice', notice: WAITS_FOR_SIDE_READ })
     await connect(await login(`CONNECTION LIMIT ${sessions}`))
     const sideRead = (sql: string) =>
       worker.ask('sidebandQuery', { sql, timeoutMs: 9_000, readsTables: true })
@@ -274,6 +276,7 @@ describe('a login with limits', () => {
     await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
     const behind = worker.query('DELETE FROM items')
     await worker.ask('ping', { message: 'it waits by now' })
+    if (sessions === 1) await expect.poll(() => worker.events).toContainEqual(tellsWait)
     await worker.ask(sessions === 1 ? 'cancel' : 'cancelAux', {})
     await slow
     if (sessions === 1) await expect(behind).rejects.toThrow('user request')

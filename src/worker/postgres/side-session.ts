@@ -89,11 +89,11 @@ export class SideSession {
     })
   }
 
-  /** Undefined when the login may have no further session, or has none yet and the user's is free. */
+  /** Undefined when the login may have no further session. */
   async #checkOut(isRead: boolean): Promise<PostgresSession | undefined> {
     const sessions = this.connection.current()
     if (sessions.opening) {
-      if (sessions.primaryTurns.isFree && !sessions.primary.holdsTransaction) return undefined
+      // The user's session is there already, but their first statement would wait behind a long read.
       await sessions.opening
       return this.#checkOut(isRead)
     }

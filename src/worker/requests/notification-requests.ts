@@ -1,10 +1,13 @@
 // PostgreSQL's LISTEN and NOTIFY, and what the server says without being asked.
 
+import type { PgNotice } from '../../shared/results/query-result'
 import type { HandlerContext, RequestHandlers } from '../request-handlers'
 
 export function notificationRequests({ session, emit }: HandlerContext) {
   const postgres = session.driver('postgres')
-  postgres.setNoticeListener((notice) => emit({ kind: 'pgNotice', id: 'notice-event', notice }))
+  const tellNotice = (notice: PgNotice) => emit({ kind: 'pgNotice', id: 'notice-event', notice })
+  postgres.setNoticeListener(tellNotice)
+  session.driver('mysql').setNoticeListener(tellNotice)
   postgres.setNotificationListener((notification) =>
     emit({ kind: 'pgNotification', id: 'pg-notification-event', notification }),
   )

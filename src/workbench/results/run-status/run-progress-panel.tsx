@@ -2,6 +2,8 @@ import { Square } from 'lucide-react'
 import { runCommand } from '../../commands/run-command'
 import { shortcut } from '../../ui/shortcut'
 import { formatElapsed, type QueryLifecycle } from '../../store/session/query-lifecycle'
+import { useSession } from '../../store/use-session'
+import { NoticeLine } from '../notice-list'
 import { Button } from '../../ui/button'
 import { Loading } from '../../ui/loading'
 import { StuckCancelActions } from './stuck-cancel-actions'
@@ -18,6 +20,9 @@ export function RunProgressPanel({ tabId, lifecycle }: RunProgressPanelProps) {
   const { phase, since, startedAt, cancelNote } = lifecycle
   const elapsed = useElapsed(startedAt ?? since)
   const ahead = workAhead(tabId, lifecycle)
+  const notice = useSession(
+    ({ tabs }) => tabs.find(({ id }) => id === tabId)?.queryNotices.at(-1)?.notice,
+  )
   return (
     <Loading>
       <span>
@@ -34,6 +39,7 @@ export function RunProgressPanel({ tabId, lifecycle }: RunProgressPanelProps) {
           {ahead} uses this connection. This starts as soon as it is done.
         </span>
       )}
+      {notice && <NoticeLine notice={notice} />}
       {phase === 'cancelling' ? (
         <>
           {cancelNote && <span className="max-w-90 text-12">{cancelNote}</span>}

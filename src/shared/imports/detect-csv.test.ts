@@ -29,11 +29,17 @@ test.each([
   [',mean,50%\nsize,4.5,5', true],
   ['country,2022,2023,2024\nDE,10,12.5,\nFR,,2021,', true],
   ['total,2023-01-01,2023-02-01\n5,10,12', true],
+  // Names that look like values, above nothing yet.
+  ['question,Yes,No\nDo you?,5,\nDid you?,7,', true],
+  ['account,Jan 24,Feb 24,Mar 24\nrent,900,,\nfood,,,', true],
+  ['name,Mail 1,Mail 2,orders\nann,a@b.org,,5\nbob,,,n/a', true],
   // Values, all but the first row of which would be left.
   ['alice,2024-01-02T03:04:05Z\nbob,2024-01-03T03:04:05Z', false],
   ['alice,yes\nbob,no', false],
   ['alice,#N/A\nbob,5', false],
   ['alice,5\nbob,', false],
+  ['alice,5,-\nbob,,7', false],
+  ['alice,5,7\nbob,,n/a', false],
   ['2019,2020,2021\n2020,2021,2022', false],
   ['alice,1984\nbob,n/a\neve,1991', false],
   ['REWE;13.01.24;-12,50 €\nALDI;14.01.24;3,00 €', false],

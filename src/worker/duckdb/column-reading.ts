@@ -107,9 +107,10 @@ const PLAIN: readonly ColumnReading[] = [
         return digits.length <= 15 || written.includes(digits)
       },
       sql: (text) => {
-        const written = `format('{:.16e}', TRY_CAST(${text} AS DOUBLE))`
+        const number = `TRY_CAST(${text} AS DOUBLE)`
+        const written = [`format('{:.16e}', ${number})`, `${number}::VARCHAR`].map(sqlDigitsOf)
         const digits = sqlDigitsOf(text)
-        return `(length(${digits}) <= 15 OR ${digits} = ${sqlDigitsOf(written)} OR TRY_CAST(${text} AS DOUBLE)::VARCHAR = ${text})`
+        return `(length(${digits}) <= 15 OR ${digits} IN (${written.join(', ')}))`
       },
     },
   },

@@ -172,6 +172,11 @@ test.each([
     `a\n0.10000000000000001\n${'0.5\n'.repeat(3)}`,
     [['0.1'], ['0.5'], ['0.5'], ['0.5']],
   ],
+  [
+    'small numbers with an exponent',
+    'a\n9.579434990882874e-4\n-9.579434990882874E-04\n111.4\n',
+    [['0.0009579434990882874'], ['-0.0009579434990882874'], ['111.4']],
+  ],
 ])('keeps what is in %s', async (_, content, rows) => {
   expect((await read(content)).rows).toEqual(rows)
 })

@@ -2,13 +2,12 @@
 // handlers.
 
 import type { DesktopShell } from '../desktop/desktop-shell'
-import type { EventChannel } from '../shared/bridge/channels'
-import type { EventPayloads } from '../shared/bridge/event-payloads'
 import type { scanPsqlScript } from './backup/scan-psql-script'
 import type { ConnectionServices } from './connections/connection-services'
 import type { HostKeyQuestions } from './connections/host-key-questions'
 import type { LaunchRouter } from './launch/launch-router'
 import type { McpHost } from './mcp/mcp-host'
+import type { PushToPage } from './push-to-page'
 import type { RecoveryRuntime } from './recovery/recovery-runtime'
 import type { TabCopies } from './recovery/tab-copies'
 import type { DatabaseSession } from './session/database-session'
@@ -18,12 +17,6 @@ import type { UpdateService } from './updates/updater'
 import type { MainWindow } from './window/main-window'
 import type { RecentWorkspaces } from './workspace/recent-workspaces'
 import type { WorkspaceService } from './workspace/workspace-service'
-
-/** Sends an event to the page. It is lost while no window is open. */
-export type PushToPage = <Channel extends EventChannel>(
-  channel: Channel,
-  ...payload: EventPayloads[Channel]
-) => void
 
 export interface AppContext extends Omit<Store, 'close'> {
   readonly shell: DesktopShell

@@ -5,7 +5,7 @@ import type { DesktopShell, ShellFacts } from '../../desktop/desktop-shell'
 import type { Menu, MenuBar, MenuItem, MenuRole } from '../../desktop/menu'
 import { menuChannel, type MenuChannel, type MenuOperation } from '../../shared/bridge/channels'
 import { binding, type BindingId } from '../../shared/keymap/keymap'
-import type { PushToPage } from '../app-context'
+import type { PushToPage } from '../push-to-page'
 import { openExternalIfSafe } from '../window/app-page'
 import { accelerator } from './accelerator'
 

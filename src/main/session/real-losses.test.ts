@@ -23,7 +23,7 @@ import { ConnectionSshConfig } from '../../shared/connections/connection-ssh-con
 import type { TxnState } from '../../shared/history/txn-state'
 import type { RedisWriteOp } from '../../shared/redis/write-op'
 import { openRows } from '../../shared/results/open-rows'
-import type { PushToPage } from '../app-context'
+import type { PushToPage } from '../push-to-page'
 import { createConnectionServices } from '../connections/create-connection-services'
 import { openTestStore } from '../../../tests/support/store'
 import { WorkerSupervisor } from '../worker/worker-supervisor'

@@ -1,13 +1,15 @@
 // Whose names and machines does Ketrel know of? They are what a support bundle hides on request.
 
 import { hostNames } from '../../shared/connections/host-names'
+import { allEngines, opensFile } from '../../shared/engines/engine-facts'
 import { isRecord } from '../../shared/is-record'
-import { FILE_ENGINES } from './sanitize-connections'
 
 export interface BundleIdentities {
   readonly hosts: readonly string[] // the longest first, so that a whole name goes before its beginning
   readonly users: readonly string[]
 }
+
+export const FILE_ENGINES: readonly unknown[] = allEngines.filter(opensFile)
 
 const KEEP_HOSTS = ['', 'localhost', '127.0.0.1', '::1', '0.0.0.0', 'local']
 const URL = /[a-z][a-z0-9+.-]{0,30}:\/\/[^\s"'<>]+/gi

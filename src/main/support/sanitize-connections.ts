@@ -1,12 +1,10 @@
 // The saved connections as a support bundle shows them. Only the fields that are named here are copied, so that
 // a secret which is added to connections one day stays out.
 
-import { allEngines, opensFile } from '../../shared/engines/engine-facts'
 import { isRecord } from '../../shared/is-record'
 import { redactSecrets } from '../../shared/redaction/redact-secrets'
+import { FILE_ENGINES } from './identities'
 import type { PrivacyFilter } from './privacy-filter'
-
-export const FILE_ENGINES: readonly unknown[] = allEngines.filter(opensFile)
 
 export type SafeConnection = Record<string, unknown>
 

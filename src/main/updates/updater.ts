@@ -10,7 +10,7 @@ import {
   type UpdateLaunchInfo,
   type UpdateStatus,
 } from '../../shared/updates/update-status'
-import type { PushToPage } from '../app-context'
+import type { PushToPage } from '../push-to-page'
 import { logger } from '../log/logger'
 import { openExternalIfSafe } from '../window/app-page'
 import { describeLoss, nothingUnsaved } from '../window/describe-loss'

@@ -11,7 +11,7 @@ import type {
 import type { AppUnsavedState } from '../../shared/connections/app-state'
 import { counted } from '../../shared/plural'
 import type { SettingsShape } from '../../shared/settings/settings-shape'
-import type { PushToPage } from '../app-context'
+import type { PushToPage } from '../push-to-page'
 import { logger } from '../log/logger'
 import type { SettingsStore } from '../store/store'
 import { describeUnsaved, nothingUnsaved } from './describe-loss'

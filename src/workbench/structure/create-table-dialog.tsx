@@ -14,7 +14,7 @@ import { CellInput } from './inputs/cell-input'
 import { SchemaField } from './inputs/schema-field'
 import { SqlPreview } from './inputs/sql-preview'
 import { PgTypeDatalist, TypeInput } from './inputs/type-input'
-import type { StructureDialogProps } from './structure-dialogs-host'
+import type { StructureDialogProps } from './structure-dialog-props'
 import { useCreation } from './use-creation'
 
 export function CreateTableDialog({ open, ...form }: StructureDialogProps) {

@@ -9,7 +9,7 @@ import { CreateDialog, CreateForm } from './create-dialog'
 import { buildCreateView, type CreateViewSpec } from './ddl/create-view'
 import { SchemaField } from './inputs/schema-field'
 import { SqlPreview } from './inputs/sql-preview'
-import type { StructureDialogProps } from './structure-dialogs-host'
+import type { StructureDialogProps } from './structure-dialog-props'
 import { useCreation } from './use-creation'
 
 export function CreateViewDialog({ open, ...form }: StructureDialogProps) {

@@ -6,12 +6,6 @@ import { CreateTableDialog } from './create-table-dialog'
 import { CreateViewDialog } from './create-view-dialog'
 import { ImportDialog } from './import/import-dialog'
 
-export interface StructureDialogProps {
-  readonly open: boolean
-  readonly schema: string // chosen at first
-  readonly onClose: () => void
-}
-
 export function StructureDialogsHost() {
   const target = useStructureDialogs(({ dialog }) => dialog)
   const [shown, setShown] = useState({ target, opening: 0 })

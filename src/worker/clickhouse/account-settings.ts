@@ -3,7 +3,6 @@
 
 import type { ClickHouseSettings } from '@clickhouse/client'
 import type { Row } from '../../shared/results/query-result'
-import type { Access } from './connection'
 
 /** What our reader of results expects: other values would lose or change some of them. */
 const EXPECTED: Record<string, string> = {
@@ -19,6 +18,12 @@ const names = ['readonly', TIME_LIMIT, PLAN_FORMAT, ...Object.keys(EXPECTED)]
 
 export const ACCOUNT_SETTINGS = `SELECT version(), name, value, readonly, max
 FROM system.settings WHERE name IN (${names.map((name) => `'${name}'`).join(', ')})`
+
+/**
+ * What a statement may do: `readOnly` neither writes nor changes a setting, `userReads` may change
+ * settings, and `user` may also write.
+ */
+export type Access = 'readOnly' | 'userReads' | 'user'
 
 export interface AccountSettings {
   /** To be sent with every request. */

@@ -16,7 +16,12 @@ import {
 import type { ExportBatch } from '../driver'
 import { answerInTime, NO_ANSWER } from '../patient-connect'
 import { CANCELLED_BY_USER, ONLY_READS_HERE, stoppedError } from '../statement-refusals'
-import { ACCOUNT_SETTINGS, readAccountSettings, type AccountSettings } from './account-settings'
+import {
+  ACCOUNT_SETTINGS,
+  readAccountSettings,
+  type Access,
+  type AccountSettings,
+} from './account-settings'
 import { createClickhouseClient } from './client'
 import { friendlyError } from './errors'
 import { FORMAT, readTable, readText, readToEnd } from './response'
@@ -25,12 +30,6 @@ import { stoppedStatement } from './stopped-statement'
 const LEAVE_OUT_FORMAT = 'Leave out FORMAT: the rows are read column by column.'
 const KILL_TIMEOUT_MS = 5_000
 const KILL_COLUMNS = [{ name: 'kill_status', dataTypeID: 0, dataTypeName: 'String' }]
-
-/**
- * What a statement may do: `readOnly` neither writes nor changes a setting, `userReads` may change
- * settings, and `user` may also write.
- */
-export type Access = 'readOnly' | 'userReads' | 'user'
 
 /** Each lane runs at most one statement at a time, so a cancel only has to name the lane. */
 export type Lane = 'primary' | 'aux'

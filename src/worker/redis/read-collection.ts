@@ -4,7 +4,7 @@
 import type { RedisCell, RedisValues } from '../../shared/redis/records'
 import { send, type Command, type Word } from './commands'
 import { encodeCell } from './encode-cell'
-import type { KeyToRead, ReadValue } from './read-key'
+import type { KeyToRead, ReadValue } from './key-to-read'
 import { readRangePage, readScanPage, type Element } from './read-page'
 import { asBytes, asList, asNumber, asText, pairsOf } from './replies'
 

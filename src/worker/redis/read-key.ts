@@ -19,6 +19,7 @@ import {
   type Word,
 } from './commands'
 import { encodeCell } from './encode-cell'
+import type { KeyToRead, ReadValue } from './key-to-read'
 import { readHash, readList, readSet, readSortedSet } from './read-collection'
 import { readStream } from './read-stream'
 import { asNumber, asText, asTextOrNull } from './replies'
@@ -27,24 +28,6 @@ import { remainingMs, valueType } from './value-type'
 const PAGE_ELEMENTS = 500
 export const MAX_STRING_BYTES = 1_048_576
 const PREVIEW_BYTES = 65_536
-
-export interface KeyToRead {
-  readonly client: RedisClient
-  readonly key: Word
-  readonly cursor: string | undefined // absent on the first page
-  readonly count: number
-  readonly match: string | undefined
-  readonly reverse: boolean
-  readonly memoryBytes: number | null
-  readonly stop: AbortSignal | undefined
-}
-
-/** `Value` is the form that the type has among RedisValues. */
-export interface ReadValue<Value = unknown> {
-  readonly value: Value
-  readonly nextCursor?: string | null
-  readonly byteCapped?: true | undefined
-}
 
 type Readers = {
   [Type in RedisValueType]: (key: KeyToRead) => Promise<ReadValue<RedisValues[Type]>>

@@ -4,7 +4,7 @@ import type { RedisCell, RedisStreamGroup, RedisStreamPage } from '../../shared/
 import { displayRedisKey, encodeKey } from '../../shared/redis/wire-key'
 import { send } from './commands'
 import { encodeCell } from './encode-cell'
-import type { KeyToRead, ReadValue } from './read-key'
+import type { KeyToRead, ReadValue } from './key-to-read'
 import { readRangePage, type Element } from './read-page'
 import { asBytes, asList, asNumber, asText, pairsOf } from './replies'
 

@@ -33,7 +33,7 @@ import {
 } from '../../store/tables/filter-operators'
 import { useFilterColumns } from './use-filter-columns'
 import { useShownFilterValue } from './use-shown-filter-value'
-import { ValueAutocomplete } from './value-autocomplete'
+import { ValueAutocomplete, type FilterValueProps } from './value-autocomplete'
 
 let unfinished: string | undefined
 
@@ -183,14 +183,6 @@ function FilterForm({ filter, onDone }: { filter: TableFilter | undefined; onDon
       {attempted && problem !== undefined && <FieldError>{problem}</FieldError>}
     </div>
   )
-}
-
-export interface FilterValueProps {
-  value: string
-  placeholder?: string
-  'aria-label': string
-  onChange: (value: string) => void
-  onEnter: () => void
 }
 
 function PlainValue({ onChange, onEnter, ...input }: FilterValueProps) {

@@ -4,10 +4,17 @@ import { arrowTarget } from '../../ui/arrow-target'
 import { cn } from '../../ui/cn'
 import { Input } from '../../ui/input'
 import { Spinner } from '../../ui/spinner'
-import type { FilterValueProps } from './filter-form'
 import { filterSuggestions } from '../../store/tables/filter-values'
 
 const CLOSE_DELAY_MS = 120
+
+export interface FilterValueProps {
+  value: string
+  placeholder?: string
+  'aria-label': string
+  onChange: (value: string) => void
+  onEnter: () => void
+}
 
 export interface ValueAutocompleteProps extends FilterValueProps {
   column: string

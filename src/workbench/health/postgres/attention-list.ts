@@ -1,7 +1,6 @@
 // What needs a look first? The worst findings of all checks.
 
-import { byStatus, type HealthFinding } from '../result/health-result'
-import type { CheckResults } from './use-pg-checks'
+import { byStatus, type CheckResults, type HealthFinding } from '../result/health-result'
 
 const MOST = 8
 

@@ -1,14 +1,12 @@
 // Runs PostgreSQL's checks, one query at a time to spare the server, and shows each result as it arrives.
 
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
-import type { HealthCheckResult } from '../result/health-result'
+import type { CheckResults } from '../result/health-result'
 import { readStatements } from '../statements/read-statements'
 import { PG_CHECKS } from './checks/pg-checks'
 import { beginChecks, readForCheck } from './pg-check'
 import type { StatementsOutcome } from './pg-panels'
 import { withoutConflicts } from './without-conflicts'
-
-export type CheckResults = Readonly<Record<string, HealthCheckResult>>
 
 export interface PgChecks {
   readonly results: CheckResults // by check; those of the last run until new ones arrive

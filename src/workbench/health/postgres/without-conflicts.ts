@@ -1,9 +1,8 @@
 // Two findings may each be right, and together take the last index of a column: one calls it unused, the other drops
 // its twin because this one is there.
 
-import type { HealthFinding } from '../result/health-result'
+import type { CheckResults, HealthFinding } from '../result/health-result'
 import { unusedId, unusedIndexes } from './checks/unused-indexes'
-import type { CheckResults } from './use-pg-checks'
 
 const NEEDED = {
   label: 'Keep it for now',

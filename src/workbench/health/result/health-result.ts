@@ -20,6 +20,9 @@ export interface HealthCheckResult {
   readonly table?: HealthTable
 }
 
+/** By check. */
+export type CheckResults = Readonly<Record<string, HealthCheckResult>>
+
 export interface HealthFinding {
   readonly id: string // distinct within its result: "unused:public.orders_note_idx"
   readonly status: HealthStatus

@@ -195,9 +195,6 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
       secondLaunch.push(listener)
       for (const { args, workingFolder } of earlyLaunches.splice(0)) listener(args, workingFolder)
     },
-    // Only a macOS bundle is handed links while it runs; it starts us anew with the link, which then
-    // arrives as a second launch.
-    onOpenLink: () => undefined,
     onAllWindowsClosed: (listener) => void allClosed.push(listener),
     onQuit: (handler) => void quitHandlers.push(handler),
     quit: () => void quit({ force: false }),

@@ -32,10 +32,11 @@ export interface DesktopShell {
   /** Lets the page read and write a file that the user chose, but not with its own pickers. */
   lendFile(path: string): PickedFile
 
-  /** A second launch of the same profile, with its arguments and working folder. */
+  /**
+   * A second launch of the same profile, with its arguments and working folder. The system also starts us anew to hand
+   * over a `ketrel://` link.
+   */
   onSecondLaunch(listener: (args: string[], workingFolder: string) => void): void
-  /** A `ketrel://` link that the system handed over while we run (macOS only). */
-  onOpenLink(listener: (url: string) => void): void
   /** The last window has closed. */
   onAllWindowsClosed(listener: () => void): void
   /** Handlers run in the order added, once, when the application quits. */

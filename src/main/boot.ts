@@ -172,16 +172,14 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   void app.mcp.reapply()
   app.updater.start()
 
-  const handleLaunch = (args: string[], workingFolder: string) => {
-    mainWindow.current?.comeForward()
-    void launches.handleArguments(args, workingFolder)
-  }
   if (facts.packaged || process.env.KETREL_REGISTER_PROTOCOL === '1') {
     shell.system.registerLinkScheme('ketrel')
   }
   void launches.handleArguments(process.argv.slice(2), process.cwd())
-  shell.onSecondLaunch(handleLaunch)
-  shell.onOpenLink((link) => handleLaunch([link], process.cwd()))
+  shell.onSecondLaunch((args, workingFolder) => {
+    mainWindow.current?.comeForward()
+    void launches.handleArguments(args, workingFolder)
+  })
   shell.onAllWindowsClosed(() => shell.quit())
   shell.onQuit(cancelAllAiChats)
   shell.onQuit(closeCodingAgents)

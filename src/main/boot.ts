@@ -239,6 +239,8 @@ function forwardEvent(
       return push('ketrel:redis:pubsub', event.message)
     case 'pgNotification':
       return push('ketrel:pg:notification', event.notification)
+    case 'searchPath':
+      return push('ketrel:conn:searchPath', event.path)
     case 'pgNotice':
       return push('ketrel:pg:notice', event.notice)
     case 'openingProgress':

@@ -114,6 +114,8 @@ export interface SidebandOptions {
   readonly isChange?: boolean | undefined
   /** Reads tables of the user. Any other read is a question of ours about the database. */
   readonly readsTables?: boolean | undefined
+  /** On PostgreSQL, looks up plain names as the user's session does. */
+  readonly followsPath?: boolean | undefined
 }
 
 export interface ExportBatch {

@@ -18,7 +18,7 @@ export async function readForModel(
   { sql, params, ...options }: AiReadOptions & { sql: string; params?: unknown[] | undefined },
 ): Promise<QueryResult> {
   const used = await objectsUsedBy(sql, engine, async (definitionsSql) => {
-    const limits = { timeoutMs: TIMEOUT_MS }
+    const limits = { timeoutMs: TIMEOUT_MS, followsPath: true }
     const { rows, truncated } = await driver.sidebandQuery(definitionsSql, undefined, limits)
     if (truncated) throw new Error('The views of this statement are too long to be checked.')
     return rows

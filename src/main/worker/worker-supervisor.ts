@@ -206,6 +206,7 @@ export class WorkerSupervisor {
       case 'pgNotice':
       case 'pgNotification':
       case 'sessionEnded':
+      case 'searchPath':
       case 'openingProgress':
       case 'importProgress':
       case 'exportProgress':

@@ -17,6 +17,7 @@ export const IpcChannel = {
   ConnectionWake: 'ketrel:conn:wake',
   ConnectionAsleepEvent: 'ketrel:conn:asleep',
   ConnectionRecoveredEvent: 'ketrel:conn:recovered',
+  ConnectionSearchPathEvent: 'ketrel:conn:searchPath',
 
   SqliteBackupCopy: 'ketrel:sqlite:backupCopy',
 
@@ -255,6 +256,7 @@ export const eventChannels = [
   IpcChannel.WorkerResetEvent,
   IpcChannel.ConnectionAsleepEvent,
   IpcChannel.ConnectionRecoveredEvent,
+  IpcChannel.ConnectionSearchPathEvent,
   IpcChannel.SshHostKeyPromptEvent,
   IpcChannel.AdminJobEvent,
   WorkspaceChannel.ChangedEvent,

@@ -3,6 +3,7 @@
 import type { AdminJobEvent } from '../admin/admin-jobs'
 import type { AiEvent } from '../ai/ai-event'
 import type { ConnectionRecovered } from '../connections/connection-recovered'
+import type { SearchPath } from '../connections/search-path'
 import type { SshHostKeyPrompt } from '../connections/host-key'
 import type { TxnState } from '../history/txn-state'
 import type { ExportProgress } from '../exports/export-job'
@@ -31,6 +32,7 @@ interface Payloads extends Record<MenuChannel, []> {
   'ketrel:worker:reset': [failure: string | null] // of the attempt to bring the connection back
   'ketrel:conn:asleep': [] // it ended while nobody used it
   'ketrel:conn:recovered': [recovered: ConnectionRecovered]
+  'ketrel:conn:searchPath': [path: SearchPath] // of the user's session, when it may have changed
   'ketrel:ssh:hostKeyPrompt': [prompt: SshHostKeyPrompt]
   'ketrel:admin:jobEvent': [event: AdminJobEvent]
   'ketrel:workspace:changed': [snapshot: WorkspaceSnapshot | null] // null: its files were unreadable

@@ -3,6 +3,7 @@
 
 import { z } from 'zod'
 import { ConnectResult } from '../connections/connection-config'
+import { SearchPath } from '../connections/search-path'
 import { EditBatchAnswer } from '../edits/edit-batch'
 import { CONNECTION_LOST } from '../errors/connection-lost'
 import { ErrorInfoSchema } from '../errors/error-info'
@@ -110,6 +111,7 @@ const events = [
   event('redisPubsub', 'pubsub-event', { message: RedisPubsubMessage }),
   // The user's session, while no request used it.
   event('sessionEnded', 'session-ended-event', { inTransaction: z.boolean() }),
+  event('searchPath', 'search-path-event', { path: SearchPath }), // of the user's session on PostgreSQL
   event('pgNotice', 'notice-event', { notice: PgNotice }),
   event('pgNotification', 'pg-notification-event', { notification: PgNotification }),
   event('exportProgress', 'export-progress', { progress: ExportProgress }),

@@ -2,7 +2,7 @@
 
 import { engineCaps, type SqlEngine } from '../../shared/engines/engine-caps'
 import { offeredSnippets } from './snippets/snippet-list'
-import { defaultSchemaName } from '../store/tables/default-schema-name'
+import { schemaOfSql } from '../store/tables/schema-of-sql'
 import { useSession } from '../store/use-session'
 import { useWorkspace } from '../store/workspace/use-workspace'
 import { bestMatches } from './completion/best-matches'
@@ -56,11 +56,8 @@ function completeWithin(
   at: monaco.Position,
   engine: SqlEngine,
 ) {
-  const { schema, currentSchema, activeConfig, usedDatabase, settings } = useSession.getState()
-  const session = activeConfig && {
-    ...activeConfig,
-    database: usedDatabase ?? activeConfig.database,
-  }
+  const session = useSession.getState()
+  const { schema, currentSchema, settings } = session
   const before = model.getOffsetAt(lines.getStartPosition())
   const { start, end, ...completions } = completeSql({
     text: model.getValueInRange(lines),
@@ -68,7 +65,7 @@ function completeWithin(
     engine,
     schema: engineCaps(engine).sql ? schema : null,
     // The server goes on looking up plain names here, whichever schema the sidebar lists.
-    currentSchema: schema ? defaultSchemaName(schema, session) : undefined,
+    currentSchema: schemaOfSql(session),
     listedSchema: currentSchema ?? undefined,
     snippets: offeredSnippets([...settings.snippets, ...sharedSnippets()]),
   })

@@ -47,6 +47,7 @@ export function listenToApplication(): () => void {
     on('ketrel:launch:action', (action) => void answerLaunch(action)),
     on('ketrel:worker:reset', bringBackLostSession),
     on('ketrel:conn:asleep', wakeOnNextPress),
+    on('ketrel:conn:searchPath', (searchPath) => useSession.setState({ searchPath })),
     on('ketrel:conn:recovered', (event) => {
       const { data } = ConnectionRecovered.safeParse(event)
       if (data) session().handleConnectionRecovered(data)

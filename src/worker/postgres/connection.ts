@@ -1,9 +1,11 @@
 // The sessions behind one PostgreSQL connection, opened, shared out and guarded here: the user's own (primary), and
 // one for the application's reads (aux).
 
+import { isDeepStrictEqual } from 'node:util'
 import { SAFE_RUN_BLOCKED_MESSAGE } from '../../shared/safe-run/safe-run-records'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import type { Pooling } from '../../shared/connections/pooling'
+import type { SearchPath } from '../../shared/connections/search-path'
 import {
   effectiveTlsMode,
   insecureTlsWarning,
@@ -37,6 +39,7 @@ import { Notices } from './notices'
 import { assertKeepsTransactions, findPooling, refuseSessionStatement } from './pooling'
 import { readBounded } from './reads'
 import { PostgresSession, type SessionOwner, type SessionRole } from './session'
+import { readSearchPath, type ReadPath } from './search-path'
 import { reportedSetting } from './reported-settings'
 import { refuseHiddenSql } from './refuse-hidden-sql'
 import { SessionReadiness } from './session-readiness'
@@ -76,6 +79,7 @@ interface Sessions extends OpenSessions {
   readonly customTypes: CustomTypes // an OID means something else on another database
   readonly sourceNames: SourceNames
   role?: string | undefined // that the user has taken, in place of the login's
+  path?: ReadPath | undefined // of the user's session
 }
 
 interface Checkout {
@@ -91,6 +95,8 @@ interface GuardedReadOptions extends ReadOptions {
   readonly isSmall?: boolean
   readonly hasServerNames?: boolean
   readonly isOwn?: boolean
+  /** Names mean what they mean in the user's session. */
+  readonly followsPath?: boolean | undefined
 }
 
 export class PostgresConnection {
@@ -112,6 +118,8 @@ export class PostgresConnection {
   })
   /** Called when the user's session ends while no request uses it: no answer will say so. */
   onIdleEnd: (inTransaction: boolean) => void = () => {}
+  /** Called when the user's session may look up plain names elsewhere than before. */
+  onSearchPath: (path: SearchPath) => void = () => {}
   generation = 0
   holder: PrimaryHolder | undefined
   #config: ConnectionConfig | undefined
@@ -229,7 +237,8 @@ export class PostgresConnection {
     tried.#sessions = undefined
     sessions.isHandedOver = true
     this.readiness.roundTripMs = tried.readiness.roundTripMs
-    this.#open({ ...sessions, isHandedOver: false })
+    sessions.primary.mayHaveOtherPath = true // nobody has heard of it yet
+    this.#open({ ...sessions, isHandedOver: false, path: undefined })
     await this.#leftovers.end(config, sessions.primary, this.#cancelTimeoutMs)
     await this.readiness.applyTimeout(sessions.primary)
     return sessions.version
@@ -331,11 +340,27 @@ export class PostgresConnection {
     try {
       if (use.isCancelled) throw new Error(CANCELLED_BY_USER)
       this.assertNoSafeRun()
-      return endTurn
+      return () => {
+        this.followSearchPath()
+        endTurn()
+      }
     } catch (error) {
       endTurn()
       throw error
     }
+  }
+
+  /** Asks where the user's session looks up plain names, if that may have changed. Nobody waits for it. */
+  followSearchPath(): void {
+    const sessions = this.#sessions
+    if (!sessions?.primary.mayHaveOtherPath || sessions.primary.isAborted || this.holder) return
+    sessions.primary.mayHaveOtherPath = false
+    const tell = (path: ReadPath) => {
+      if (this.#sessions !== sessions || isDeepStrictEqual(sessions.path, path)) return
+      sessions.path = path
+      this.onSearchPath({ ...path, connectionGen: this.generation })
+    }
+    readSearchPath(sessions.primary).then(tell, () => {}) // a lost connection is reported by itself
   }
 
   assertNoSafeRun(): void {
@@ -380,11 +405,12 @@ export class PostgresConnection {
     session: PostgresSession,
     sql: string,
     params: readonly unknown[] | undefined,
-    { timeoutMs, lockTimeoutMs, ...options }: GuardedReadOptions,
+    { timeoutMs, lockTimeoutMs, followsPath, ...options }: GuardedReadOptions,
   ): Promise<BoundedResult> {
     this.#refuseEscape(session, sql)
-    const { role } = this.#current()
-    return readGuarded(session, { timeoutMs, lockTimeoutMs, role }, (frame) =>
+    const { role, path } = this.#current()
+    const searchPath = followsPath ? path?.setting : undefined
+    return readGuarded(session, { timeoutMs, lockTimeoutMs, role, searchPath }, (frame) =>
       readBounded(this, session, sql, params, { ...options, frame }),
     )
   }

@@ -2,6 +2,7 @@
 // session is set to, and that is rolled back when the server says that it has written. PostgreSQL lets some
 // writes through such a transaction, and no list of words would find them all.
 
+import { postgresText } from '../../shared/engines/text-literals'
 import { doubleQuoted } from '../../shared/sql/double-quoted'
 import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { READ_ONLY_SWITCHED_MESSAGE, READ_ONLY_WROTE_MESSAGE } from '../statement-refusals'
@@ -120,6 +121,7 @@ interface FrameOptions {
   readonly timeoutMs?: number | undefined
   readonly lockTimeoutMs?: number | undefined
   readonly role?: string | undefined
+  readonly searchPath?: string | undefined
 }
 
 /** A read that may not write, with all that guards it in the same message. */
@@ -135,11 +137,14 @@ export async function readGuarded<Answer>(
 /** The transaction of a single statement, which travels with it. */
 function framed(
   session: PostgresSession,
-  { timeoutMs = usersLimit(session), lockTimeoutMs, role }: FrameOptions = {},
+  { timeoutMs = usersLimit(session), lockTimeoutMs, role, searchPath }: FrameOptions = {},
 ): GuardedRun & { readonly frame: Frame } {
   const settings = Object.entries({ statement_timeout: timeoutMs, lock_timeout: lockTimeoutMs })
     .filter(([, ms]) => ms)
     .map(([setting, ms]) => `pg_catalog.set_config('${setting}', '${Math.floor(ms!)}', true)`)
+  if (searchPath !== undefined) {
+    settings.push(`pg_catalog.set_config('search_path', ${postgresText(searchPath)}, true)`)
+  }
   const takeRole = role === undefined ? [] : [{ sql: `SET LOCAL ROLE ${doubleQuoted(role)}` }]
   const check = { sql: FAIL_IF_WROTE, hasServerNames: true }
   const limit = settings.length > 0 ? [{ sql: `SELECT ${settings.join(', ')}` }] : []

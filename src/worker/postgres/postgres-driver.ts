@@ -104,6 +104,7 @@ export class PostgresDriver implements SqlEngineDriver {
 
   setConnectionGen(generation: number): void {
     this.connection.generation = generation
+    this.connection.followSearchPath()
   }
 
   lostDuringTransaction(): boolean {
@@ -188,6 +189,7 @@ export class PostgresDriver implements SqlEngineDriver {
       lockTimeoutMs = SIDE_LOCK_TIMEOUT_MS,
       isChange,
       readsTables,
+      followsPath,
     }: SidebandOptions = {},
   ): Promise<QueryResult> {
     const run = async (aux: PostgresSession) => {
@@ -200,6 +202,7 @@ export class PostgresDriver implements SqlEngineDriver {
           lockTimeoutMs,
           isSmall: true,
           hasServerNames: !readsTables,
+          followsPath,
         }
         const result = await this.connection.readGuarded(aux, sql, params, limits)
         return { ...result, durationMs: performance.now() - startedAt }
@@ -243,6 +246,7 @@ export class PostgresDriver implements SqlEngineDriver {
         lockTimeoutMs: SIDE_LOCK_TIMEOUT_MS,
         maxRows,
         rowCeiling: maxRows,
+        followsPath: true,
       })
       return withSourceNames(sql, { ...result, durationMs: performance.now() - startedAt })
     }

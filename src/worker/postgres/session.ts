@@ -9,6 +9,7 @@ import { hangUp, type DialedSession } from './dial'
 import { isUtf8, withEncodingHint } from './foreign-encoding'
 import { KeptRole } from './kept-role'
 import { reportedSetting } from './reported-settings'
+import { mayChangeSearchPath } from './search-path'
 import {
   Statement,
   whole,
@@ -58,7 +59,10 @@ export class PostgresSession {
   seesFunctions = true
   /** The login may write files or start programs on the server, which no transaction holds back. */
   reachesFiles = false
+  /** Whether the session may look up plain names elsewhere than it was last known to. */
+  mayHaveOtherPath = true
   readonly #openStatements = new Set<Statement>()
+  #aside: Statement | undefined // does not count as open, since nobody asked for it
   readonly #onIdle: (() => void)[] = []
   #cancel: Promise<unknown> | undefined
   #isSettingEncoding = false
@@ -203,6 +207,8 @@ export class PostgresSession {
     const end = (error: unknown): unknown => {
       clearTimeout(limit?.timer)
       this.#openStatements.delete(statement)
+      if (this.#aside === statement) this.#aside = undefined
+      else this.mayHaveOtherPath ||= mayChangeSearchPath(sql)
       if (!this.isBusy) for (const resolve of this.#onIdle.splice(0)) resolve()
       return this.owner.hear(
         this,
@@ -216,9 +222,19 @@ export class PostgresSession {
       ...options,
       mayBeSent,
       startTrial,
+      followsAside: () => this.#isOnlyAsked,
     })
-    this.#openStatements.add(statement)
+    if (options.isAside) this.#aside = statement
+    else this.#openStatements.add(statement)
     return statement
+  }
+
+  /**
+   * Whether a new statement is sent while a question aside is still out. A pooler may lend another session for it, and a
+   * cancel would then miss it.
+   */
+  get #isOnlyAsked(): boolean {
+    return !this.isPooled && this.#aside !== undefined && this.#openStatements.size === 1
   }
 
   #mayBeSent(): Promise<unknown> | undefined {

@@ -61,6 +61,10 @@ export interface StatementOptions {
   readonly after?: readonly InnerStatement[] | undefined
   readonly lines?: CsvLines | undefined // what takes the rows
   readonly hasServerNames?: boolean | undefined // as of an `InnerStatement`
+  /** A question of ours whose answer no other statement waits for. */
+  readonly isAside?: boolean
+  /** Whether such a question is all that the session still has to answer. */
+  readonly followsAside?: () => boolean
 }
 
 const ALL_ROWS = 0
@@ -130,8 +134,11 @@ export class Statement implements pg.Submittable {
       if (isNew) {
         const wait = this.options.mayBeSent?.()
         if (wait) await wait.catch((error: unknown) => (this.#error = error))
-        if (this.#error === undefined) this.client.query(this)
-        else this.#finish()
+        if (this.#error === undefined) {
+          // The client would only send it after the answer, which takes long on a distant server.
+          if (this.options.followsAside?.()) this.submit(this.client.connection)
+          this.client.query(this)
+        } else this.#finish()
       } else this.#send((connection) => this.#execute(connection))
       await answered
     }
@@ -181,6 +188,7 @@ export class Statement implements pg.Submittable {
   }
 
   submit(connection: pg.Connection): void {
+    if (this.#connection) return // it was sent before its turn
     this.#connection = connection as unknown as Connection
     const { params } = this
     const { before = [], after = [] } = this.options

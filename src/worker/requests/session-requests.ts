@@ -16,7 +16,9 @@ import {
 export function sessionRequests({ session, emit }: HandlerContext) {
   const tellEnd = (inTransaction: boolean) =>
     emit({ kind: 'sessionEnded', id: 'session-ended-event', inTransaction })
-  session.driver('postgres').connection.onIdleEnd = tellEnd
+  const postgres = session.driver('postgres').connection
+  postgres.onIdleEnd = tellEnd
+  postgres.onSearchPath = (path) => emit({ kind: 'searchPath', id: 'search-path-event', path })
   session.driver('mysql').onIdleEnd = tellEnd
   session.driver('duckdb').onOpening = (percent) =>
     emit({ kind: 'openingProgress', id: 'opening-progress', percent })

@@ -3,11 +3,15 @@
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { ipc } from '../../base/ipc'
 import type { Session } from '../../store/session/session'
+import { schemasInPath } from '../../store/tables/schema-of-sql'
 import { useSession } from '../../store/use-session'
 import type { CheckOptions, MigrationCheck } from './check-migration'
 import { KnownTables } from './known-tables'
 
-type Needed = Pick<Session, 'activeConfig' | 'connectionState' | 'schema' | 'settings'>
+type Needed = Pick<
+  Session,
+  'activeConfig' | 'connectionGen' | 'connectionState' | 'schema' | 'searchPath' | 'settings'
+>
 
 /** Undefined where nothing is to be checked: the linter is off, or the engine is none that it knows. */
 export function checkOptions(session: Needed): CheckOptions | undefined {
@@ -16,7 +20,7 @@ export function checkOptions(session: Needed): CheckOptions | undefined {
   if (connectionState !== 'connected' || !activeConfig || !isPostgres) return undefined
   if (settings.migrationLintEnabled === false) return undefined
   return {
-    known: KnownTables.of(schema),
+    known: KnownTables.of(schema, schemasInPath(session)),
     minSeverity: settings.migrationLintMinSeverity,
     muted: settings.migrationLintMuted,
     lockTimeoutByDefault: timeoutByDefault.get(activeConfig) ?? false,
@@ -43,8 +47,9 @@ export function learnLockTimeout(): Promise<void> {
 
 /** Loads indexes, keys and columns of the schemas that the migration touches. They are only read when needed. */
 export function loadMissingColumns({ locks, reachesAllSchemas }: MigrationCheck) {
-  const { schema, ensureSchemaColumns } = useSession.getState()
-  const known = KnownTables.of(schema)
+  const session = useSession.getState()
+  const { schema, ensureSchemaColumns } = session
+  const known = KnownTables.of(schema, schemasInPath(session))
   const schemas = reachesAllSchemas
     ? schema?.schemas.map(({ name }) => name)
     : locks.map(({ table }) => known.find(table)?.schema)

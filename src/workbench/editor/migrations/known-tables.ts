@@ -62,23 +62,28 @@ export class KnownTables {
   })
   readonly #read = new Map<SchemaTable, KnownTable>()
 
-  private constructor(private readonly schema: SchemaInfo | null) {}
+  private constructor(
+    private readonly schema: SchemaInfo | null,
+    private readonly path: readonly string[],
+  ) {}
 
-  static readonly none = new KnownTables(null)
+  static readonly none = new KnownTables(null, [])
 
-  static of(schema: SchemaInfo | null): KnownTables {
+  /** `path`: the schemas in which the server looks up plain names. */
+  static of(schema: SchemaInfo | null, path: readonly string[] = USUAL_PATH): KnownTables {
     if (!schema) return KnownTables.none
-    const known = seen.get(schema) ?? new KnownTables(schema)
+    const before = seen.get(schema)
+    const known = before?.path === path ? before : new KnownTables(schema, path)
     seen.set(schema, known)
     return known
   }
 
-  /** Without a schema, the table that the search path most likely finds. */
+  /** Without a schema, the table that the search path finds. */
   find({ schema, name }: Pick<RelationName, 'schema' | 'name'>): KnownTable | undefined {
     const tables = this.#tablesByName().get(name) ?? []
     const table =
       schema === undefined
-        ? (tables.find((table) => table.schema === 'public') ?? tables[0])
+        ? (this.#firstInPath(tables) ?? tables[0])
         : tables.find((table) => table.schema === schema)
     if (!table) return undefined
     const known = this.#read.get(table) ?? this.#readTable(table)
@@ -127,6 +132,11 @@ export class KnownTables {
     return functions.some(({ isVolatile = true }) => isVolatile)
   }
 
+  #firstInPath(tables: readonly SchemaTable[]): SchemaTable | undefined {
+    const place = this.path.find((name) => tables.some(({ schema }) => schema === name))
+    return tables.find(({ schema }) => schema === place)
+  }
+
   #readTable({ schema, name, kind, partitionOf }: SchemaTable): KnownTable {
     const isThis = (table: TableName) => table.schema === schema
     const own = <Part extends { schema: string }>(byTable: ReadonlyMap<string, readonly Part[]>) =>
@@ -170,6 +180,7 @@ export function nameKey({ schema, name }: TableName): string {
   return JSON.stringify([schema, name])
 }
 
+const USUAL_PATH = ['public']
 const seen = new WeakMap<SchemaInfo, KnownTables>()
 
 function plainName(written: string): string {

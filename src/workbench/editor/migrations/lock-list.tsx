@@ -1,7 +1,10 @@
 import { Lock } from 'lucide-react'
 import { formatElapsed } from '../../store/session/query-lifecycle'
+import { schemasInPath } from '../../store/tables/schema-of-sql'
+import { useSession } from '../../store/use-session'
 import { cn } from '../../ui/cn'
 import type { MigrationLock } from './check-migration'
+import { KnownTables } from './known-tables'
 import { blockedBy, LOCK_MODES } from './lock-mode'
 import type { LongWork } from './statement-locks'
 import { quotedTableName, waitsFor, type TableContext } from './table-context'
@@ -12,7 +15,12 @@ const MOST_TABLES = 50
 /** Which tables the statements lock, the strongest lock first. */
 export function LockList({ locks }: { locks: readonly MigrationLock[] }) {
   const rows = groupLocks(locks).slice(0, MOST_TABLES)
-  const context = useTableContext([...new Set(rows.map(({ lock }) => quotedTableName(lock.table)))])
+  const schema = useSession((session) => session.schema)
+  const known = KnownTables.of(schema, useSession(schemasInPath))
+  // The session that is asked has a search path of its own.
+  const fullName = ({ table }: MigrationLock) =>
+    quotedTableName({ ...table, schema: table.schema ?? known.find(table)?.schema })
+  const context = useTableContext([...new Set(rows.map(({ lock }) => fullName(lock)))])
   return (
     <ul aria-label="Locks" className="flex flex-col gap-1">
       {rows.map(({ lock, statements }) => (
@@ -20,7 +28,7 @@ export function LockList({ locks }: { locks: readonly MigrationLock[] }) {
           key={`${lock.table.text} ${lock.mode}`}
           lock={lock}
           statements={statements}
-          context={context.get(quotedTableName(lock.table))}
+          context={context.get(fullName(lock))}
         />
       ))}
     </ul>

@@ -49,6 +49,7 @@ export function markFindings(editor: monaco.editor.IStandaloneCodeEditor): () =>
   const unsubscribe = useSession.subscribe((session, before) => {
     const isOther =
       session.schema !== before.schema ||
+      session.searchPath !== before.searchPath ||
       session.activeConfig !== before.activeConfig ||
       session.connectionState !== before.connectionState ||
       session.settings.migrationLintEnabled !== before.settings.migrationLintEnabled ||

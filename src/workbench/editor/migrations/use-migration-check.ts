@@ -22,12 +22,16 @@ const nothing: MigrationCheck = {
 /** Undefined where the linter does not apply. */
 export function useMigrationCheck(sql: string): RunningCheck | undefined {
   const session = useSession(
-    useShallow(({ activeConfig, connectionState, schema, settings }) => ({
-      activeConfig,
-      connectionState,
-      schema,
-      settings,
-    })),
+    useShallow(
+      ({ activeConfig, connectionGen, connectionState, schema, searchPath, settings }) => ({
+        activeConfig,
+        connectionGen,
+        connectionState,
+        schema,
+        searchPath,
+        settings,
+      }),
+    ),
   )
   const [answers, setAnswers] = useState(0)
   const options = useMemo(

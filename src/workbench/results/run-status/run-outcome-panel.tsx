@@ -9,6 +9,7 @@ import {
 } from '../../store/session/query-lifecycle'
 import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
+import { schemaOfTable } from '../../store/tables/schema-of-sql'
 import { writeTarget } from '../../store/query/write-target'
 import { Button } from '../../ui/button'
 import { CodeBlock } from '../../ui/code-block'
@@ -66,8 +67,9 @@ function WhatToCheck({ sql = '', startedAt }: Pick<QueryLifecycle, 'sql' | 'star
   // What goes on in the background has to be found, whatever comment stands before the statement.
   const target = writeTarget(hasMutations ? sql.slice(codeStart(sql, engine)) : sql)
   function openTarget({ schema, table }: NonNullable<typeof target>) {
-    const { currentSchema, openTable } = useSession.getState()
-    void openTable(schema ?? currentSchema ?? 'public', table, { newTab: true, preview: false })
+    const session = useSession.getState()
+    const place = schemaOfTable(session, { schema, table })
+    void session.openTable(place, table, { newTab: true, preview: false })
   }
   return (
     <>

@@ -25,7 +25,14 @@ export function SchemaSwitcher({ current }: { current: string }) {
       <Sep className={HIDDEN_WHEN_DROPPED} />
       <Popover open={isOpen} onOpenChange={setOpen}>
         <PopoverTrigger asChild>
-          <CapsuleButton title="Switch schema" className={HIDDEN_WHEN_DROPPED}>
+          <CapsuleButton
+            title="Switch schema"
+            className={cn(
+              HIDDEN_WHEN_DROPPED,
+              'in-data-[dropped~=object]:max-w-28 in-data-[dropped~=object]:shrink-0',
+              'in-data-[dropped~=here]:max-w-14!',
+            )}
+          >
             {current}
           </CapsuleButton>
         </PopoverTrigger>

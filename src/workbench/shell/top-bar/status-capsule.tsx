@@ -10,6 +10,7 @@ import type { CanvasMode } from '../../store/session/ui'
 import { usePresentationWindowTitle } from './use-presentation-window-title'
 import { usePresenting } from '../../store/presentation/use-presenting'
 import { defaultSchemaName } from '../../store/tables/default-schema-name'
+import { schemasInPath } from '../../store/tables/schema-of-sql'
 import type { Session } from '../../store/session/session'
 import { useActiveTabSelect } from '../../store/panes/use-active-tab'
 import { useSession } from '../../store/use-session'
@@ -20,6 +21,7 @@ import { Tag } from '../../ui/tag'
 import { CapsuleButton, Seg, Sep } from './capsule-parts'
 import { ConnectionSwitcher } from './connection-switcher'
 import { OfflineCapsule } from './offline-capsule'
+import { PlaceOfSql } from './place-of-sql'
 import { SchemaSwitcher } from './schema-switcher'
 import { useCapsuleFit } from './use-capsule-fit'
 
@@ -72,7 +74,6 @@ const STATE_WORD: Readonly<Record<Session['connectionState'], string>> = {
 
 function Path({ connection }: { connection: ConnectionConfig }) {
   const { name, engine } = connection
-  const path = useCapsuleFit()
   const version = useSession((session) => session.serverVersion)
   const hasTunnel = useSession(({ settings }) => connection.id in settings.connectionSsh)
   const canvas = useSession((session) => session.canvasMode)
@@ -81,6 +82,12 @@ function Path({ connection }: { connection: ConnectionConfig }) {
       ? (session.currentSchema ?? defaultSchemaName(session.schema, connection)) // the one that the sidebar lists
       : undefined,
   )
+  const place = useSession((session) => {
+    const path = schemasInPath(session)
+    return path && (path[0] ?? '')
+  })
+  const isElsewhere = schema !== undefined && place !== undefined && place !== schema
+  const path = useCapsuleFit(isElsewhere)
   const used = useSession((session) => session.usedDatabase) ?? connection.database
   const tab = useActiveTabSelect((active) => ({
     object: objectShown(canvas, active, engineCaps(engine).sql, engine === 'mysql' ? used : schema),
@@ -113,7 +120,7 @@ function Path({ connection }: { connection: ConnectionConfig }) {
         trigger={
           <CapsuleButton
             title="Switch connection"
-            className="max-w-1/2 shrink-0 font-semibold in-data-[dropped~=database]:max-w-3/5"
+            className="max-w-1/2 shrink-0 font-semibold in-data-[dropped~=database]:max-w-3/5 in-data-[dropped~=here]:max-w-10! in-data-[dropped~=object]:min-w-8 in-data-[dropped~=object]:shrink"
           >
             {connectionLabel(presenting, connection)}
           </CapsuleButton>
@@ -132,10 +139,13 @@ function Path({ connection }: { connection: ConnectionConfig }) {
         </>
       )}
       {schema !== undefined && <SchemaSwitcher current={schema} />}
+      {isElsewhere && <PlaceOfSql listed={schema} place={place} />}
       {tab.object && (
         <>
-          <Sep>/</Sep>
-          <Seg className={keepWhole(tab.object)}>{tab.object}</Seg>
+          <Sep className="in-data-[dropped~=object]:hidden">/</Sep>
+          <Seg className={cn(keepWhole(tab.object), 'in-data-[dropped~=object]:hidden')}>
+            {tab.object}
+          </Seg>
         </>
       )}
       {tab.run && <Spinner role="img" aria-label={tab.run} className="ml-2 size-3" />}

@@ -3,7 +3,7 @@
 
 import type { SchemaTable } from '../../../shared/schema/schema-info'
 import { groupBy } from '../../base/group-by'
-import { defaultSchemaName } from '../tables/default-schema-name'
+import { schemaOfSql } from '../tables/schema-of-sql'
 import type { Session } from '../session/session'
 import { activeTab } from '../tabs/patch-tab'
 import { namesIn } from './names-in'
@@ -11,10 +11,8 @@ import { namesIn } from './names-in'
 // So many schemas with a table of the same name are copies of one another, and one tells what all are like.
 const MOST_ALIKE = 10
 
-type AskingSession = Pick<
-  Session,
-  'schema' | 'currentSchema' | 'activeConfig' | 'tabs' | 'activeTabId'
->
+type AskingSession = Pick<Session, 'schema' | 'currentSchema' | 'tabs' | 'activeTabId'> &
+  Parameters<typeof schemaOfSql>[0]
 
 /**
  * Returns the open table, then the tables of the chosen schema, then the others. A table of another schema is left
@@ -22,9 +20,9 @@ type AskingSession = Pick<
  * the server finds it by its name alone.
  */
 export function tablesAtHand(session: AskingSession, texts: readonly string[]): SchemaTable[] {
-  const { schema, activeConfig } = session
+  const { schema } = session
   if (!schema) return []
-  const usual = defaultSchemaName(schema, activeConfig)
+  const usual = schemaOfSql(session)
   const chosen = session.currentSchema ?? usual
   const tab = activeTab(session)
   const isOpen = ({ schema, name }: SchemaTable) =>

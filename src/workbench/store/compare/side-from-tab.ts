@@ -2,6 +2,7 @@
 
 import type { QueryResult } from '../../../shared/results/query-result'
 import type { Session } from '../session/session'
+import { schemaOfTable } from '../tables/schema-of-sql'
 import { tablePkNames } from '../tables/table-key'
 import type { WorkbenchTab } from '../session/workbench-tab'
 import type { CompareSource } from './compare-records'
@@ -60,14 +61,16 @@ export function connectionNameOf(
  * The key of the table that the SQL reads, if it reads one table of the open connection. Others have no schema here.
  */
 export function primaryKeysFor(
-  { activeConfig, schema, currentSchema }: Session,
+  session: Session,
   sql: string,
   connectionId: string | null,
 ): string[][] {
+  const { activeConfig, schema } = session
   const isOpen = connectionId === null || connectionId === activeConfig?.id
   const table = isOpen && schema ? singleTableOf(sql) : undefined
   if (!table) return []
-  const key = tablePkNames(schema, table.schema ?? currentSchema ?? 'public', table.name)
+  const place = schemaOfTable(session, { schema: table.schema, table: table.name })
+  const key = tablePkNames(schema, place, table.name)
   return key.length > 0 ? [[...key]] : []
 }
 

@@ -7,6 +7,7 @@ import type {
   ConnectTestResult,
 } from '../../../shared/connections/connect-test'
 import type { Pooling } from '../../../shared/connections/pooling'
+import type { SearchPath } from '../../../shared/connections/search-path'
 import type { ConnectionSshConfig } from '../../../shared/connections/connection-ssh-config'
 import type { ConnectionRecovered } from '../../../shared/connections/connection-recovered'
 import type { ConnectionTarget } from '../../../shared/recovery/same-target'
@@ -31,6 +32,7 @@ export interface ConnectionSlice {
   pooling: Pooling | null // set when a pooler stands before the server
   usesTls: boolean | null // null while nobody knows
   usedDatabase: string | null // MySQL: the one that a USE has chosen instead of the connection's
+  searchPath: SearchPath | null // PostgreSQL: see `schemasInPath`
   /** What waits for the user's decision. `refusal` says why the staged edits cannot be committed first. */
   connectionActionGate:
     | (ConnectionActionGate & {

@@ -11,6 +11,7 @@ import { toggled } from '../../base/toggled'
 import { mergeTables, namesToRead } from '../tables/merge-tables'
 import type { SchemaSlice } from '../session/schema'
 import { type SessionConfig, defaultSchemaName } from '../tables/default-schema-name'
+import { schemasInPath } from '../tables/schema-of-sql'
 
 // The pauses before locked tables are read again. Another transaction may hold its locks for long, and each
 // try delays all side reads a little.
@@ -86,7 +87,8 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get, store) => {
       if (!isOpen(config)) return
       const names = new Set(objects.schemas.map(({ name }) => name))
       const isThere = (name: string) => names.has(name)
-      const current = get().currentSchema ?? schemaToStartIn(objects, config) ?? ''
+      const [ofSql] = schemasInPath(get()) ?? []
+      const current = get().currentSchema ?? schemaToStartIn(objects, config, ofSql) ?? ''
       const targets = [...new Set([...get().columnSchemas, current])].filter(isThere)
       if (running?.config === config) running.columnSchemas = targets
       // The first list need not wait for the columns, which take several times as long.
@@ -212,14 +214,15 @@ export function rememberSchema(connectionId: string, schema: string): void {
 }
 
 /**
- * The schema whose tables are listed first: the one that the user chose last, or else the default one or, where that
- * is empty, the first with tables.
+ * The schema whose tables are listed first: the one that the user chose last, or else the one in which SQL runs or,
+ * where that is empty, the first with tables.
  */
 export function schemaToStartIn(
   { schemas, tables }: Pick<SchemaInfo, 'schemas' | 'tables'>,
   config: SessionConfig,
+  schemaOfSql?: string,
 ): string | undefined {
-  const usual = defaultSchemaName({ schemas }, config) || schemas[0]?.name
+  const usual = schemaOfSql || defaultSchemaName({ schemas }, config) || schemas[0]?.name
   // On other engines a schema is a database, and who connects to an empty one means that one.
   if (!engineCaps(config?.engine).schemaSwitcher) return usual
   const last = config && remembered(chosenSchemaKey(config.id))

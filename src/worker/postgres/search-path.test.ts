@@ -1,0 +1,87 @@
+// The window names the schema in which SQL runs. With a wrong name, the user changes another table than they think.
+
+import { expect, onTestFinished, test } from 'vitest'
+import { startRelay } from '../../../tests/support/relay'
+import {
+  createPostgresDatabase,
+  runOnPostgres,
+  servers,
+  type PostgresServer,
+} from '../../../tests/support/servers'
+import { postgresConfig } from '../../../tests/support/worker'
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { PostgresDriver } from './postgres-driver'
+
+const SCHEMAS = `CREATE SCHEMA app; CREATE SCHEMA other; CREATE SCHEMA brief;
+  CREATE TABLE app.customer AS SELECT 'app' AS place; CREATE TABLE customer AS SELECT 'public' AS place;
+  CREATE FUNCTION use_tenant(name text) RETURNS text LANGUAGE sql AS
+    $$ SELECT set_config('search_path', name, false) $$`
+
+async function openDriver(server: PostgresServer, settings: Partial<ConnectionConfig> = {}) {
+  const database = await createPostgresDatabase(server)
+  await runOnPostgres(server, database, SCHEMAS)
+  const driver = new PostgresDriver()
+  onTestFinished(() => driver.disconnect())
+  const told: string[] = []
+  driver.connection.onSearchPath = ({ schemas }) => told.push(schemas.join())
+  await driver.connect(postgresConfig(server, database, settings))
+  driver.setConnectionGen(1)
+  const run = async (sql: string) => {
+    await driver.query(sql).catch(() => {})
+    await driver.query('SHOW timezone').catch(() => {}) // is answered after the question
+    await new Promise((resolve) => setTimeout(resolve))
+    return told.at(-1)
+  }
+  return { driver, told, run }
+}
+
+test.each([
+  ['postgres10', {}],
+  ['postgres18', {}],
+  ['postgres18', servers.pgbouncer.session],
+] as const)('%s says after each change where SQL runs', async (server, settings) => {
+  const { run } = await openDriver(server, settings)
+  const role = `tenant ${crypto.randomUUID()}`
+  onTestFinished(() => void runOnPostgres(server, 'postgres', `DROP ROLE "${role}"`))
+  const steps = [
+    ['SELECT 1', 'public'],
+    ['SET search_path = app, public', 'app,public'],
+    ['BEGIN', 'app,public'],
+    ['SET TRANSACTION ISOLATION LEVEL SERIALIZABLE', 'app,public'], // not allowed behind a question
+    [`SET LOCAL "search_path" = 'other'`, 'other'],
+    ['SAVEPOINT s', 'other'],
+    ['SET search_path = app', 'app'],
+    ['ROLLBACK TO s', 'other'],
+    ['SELECT 1 / 0', 'other'],
+    ['ROLLBACK', 'app,public'],
+    [`SELECT pg_catalog.set_config('search_path', '', false)`, ''],
+    [`SELECT public.use_tenant('other')`, 'other'],
+    ['RESET ALL', 'public'],
+    ['SET search_path = brief, public', 'brief,public'],
+    ['DROP SCHEMA brief', 'public'],
+    ['RESET search_path', 'public'],
+    [`CREATE ROLE "${role}"`, 'public'],
+    [`CREATE SCHEMA "${role}" AUTHORIZATION "${role}"`, 'public'],
+    [`SET ROLE "${role}"`, `${role},public`],
+    ['RESET ROLE', 'public'],
+    [`DROP SCHEMA "${role}"`, 'public'],
+  ] as const
+  const said: unknown[] = []
+  for (const [sql] of steps) said.push([sql, await run(sql)])
+  expect(said).toEqual(steps)
+})
+
+test('the next statement does not wait for the answer, and the assistant follows it', async () => {
+  const relay = await startRelay(servers.postgres15, 0, { delayMs: 200 })
+  onTestFinished(() => relay.stop())
+  const start = { bootstrapSql: 'SET search_path = other', readOnly: true }
+  const way = { host: '127.0.0.1', port: relay.port }
+  const { driver, told } = await openDriver('postgres15', { ...way, ...start })
+  const names = ['app', 'other', 'public', 'other', 'app']
+  const startedAt = performance.now()
+  for (const name of names) await driver.query(`SET search_path = ${name}`)
+  expect(performance.now() - startedAt).toBeLessThan(1.5 * 400 * names.length) // each takes 400 ms
+  expect((await driver.query('SELECT place FROM customer')).rows).toEqual([['app']])
+  expect(told).toEqual(['other', ...names])
+  expect((await driver.aiQuery('SELECT place FROM customer')).rows).toEqual([['app']])
+})

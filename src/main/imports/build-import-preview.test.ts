@@ -34,6 +34,21 @@ test('an empty field is NULL, a quoted one is a text, and types fit all values',
 })
 
 test.each([
+  ['a line for spreadsheets', 'sep=;\nid;name\n1;Ann\n2;Bo\n', 1],
+  ['an address and a blank line', 'Bank of Ulm\n"Main Street\n5"\n\nid,name\n1,Ann\n2,Bo\n', 4],
+])('the table begins below %s', (_, text, linesAbove) => {
+  const found = preview('csv', text)
+  expect([found.csv!.linesAbove, found.columns, found.rows]).toEqual([
+    linesAbove,
+    ['id', 'name'],
+    [
+      ['1', 'Ann'],
+      ['2', 'Bo'],
+    ],
+  ])
+})
+
+test.each([
   ['a;n\n1.234;1\n987;2\n12.010;3\n', ['text', 'integer'], [0]],
   ['a,n\n1.234,"1,5"\n-450,2\n', ['text', 'text'], [0]],
   ['a;n\n1.234;1.5\n987;2\n', ['numeric', 'numeric'], undefined], // here dots are decimal points

@@ -2,8 +2,9 @@
 // fits them, and the first rows.
 
 import type { CsvExportOptions } from '../../shared/exports/export-job'
+import { csvLayout } from '../../shared/imports/csv-layout'
 import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
-import { detectDelimiter, detectHeader } from '../../shared/imports/detect-csv'
+import { detectHeader } from '../../shared/imports/detect-csv'
 import { groupedColumns } from '../../shared/imports/grouped-numbers'
 import { JsonArrayStream } from '../../shared/imports/json-array-stream'
 import { jsonCell, jsonKeys, parseJsonObject } from '../../shared/imports/json-objects'
@@ -65,9 +66,12 @@ function previewCsv(
   truncated: boolean,
   given: NonNullable<ImportPreviewRequest['csv']>,
 ): Content {
-  const { delimiter = detectDelimiter(text), quote = '"', nullString = '' } = given
-  const reading = { ...given, delimiter, quote, nullString }
-  const rows = parseCsv(text, truncated, new CsvParser(reading))
+  const { quote = '"', nullString = '' } = given
+  const layout = csvLayout({ text, isWhole: !truncated }, { quote, escape: '"' }, given.delimiter)
+  const { delimiter = layout?.delimiter ?? ',' } = given
+  const linesAbove = layout?.linesAbove ?? 0
+  const reading = { ...given, delimiter, quote, nullString, linesAbove }
+  const rows = parseCsv(text, truncated, new CsvParser(reading), linesAbove)
   const { header = detectHeader(rows) } = given
   const width = widthOf(rows.slice(0, INFER_ROWS))
   const names = header ? rows[0] : undefined
@@ -88,8 +92,14 @@ function previewCsv(
   }
 }
 
-function parseCsv(text: string, truncated: boolean, parser: CsvParser): CsvCell[][] {
-  const rows = parser.push(text)
+function parseCsv(
+  text: string,
+  truncated: boolean,
+  parser: CsvParser,
+  linesAbove: number,
+): CsvCell[][] {
+  const all = parser.push(text)
+  const rows = all.filter((_, at) => parser.rowLines[at]! > linesAbove)
   if (truncated) return rows
   try {
     return [...rows, ...parser.end()]

@@ -30,7 +30,7 @@ export class CsvParser {
   private lineNo = 1
 
   /** In a file that Ketrel has exported, NULL may also be the empty line of a single column. */
-  constructor(options: Omit<ImportCsvOptions, 'header'>) {
+  constructor(options: Omit<ImportCsvOptions, 'header' | 'linesAbove'>) {
     const { delimiter, quote, nullString, exported, nullWord = false } = options
     if (delimiter.length !== 1) throw new Error('The delimiter must be one character')
     if (quote.length > 1) throw new Error('The quote must be one character or empty')

@@ -11,6 +11,7 @@ export const ImportCsvOptions = z.object({
   header: z.boolean(),
   nullString: z.string().nullable(), // null: no field reads as NULL
   exported: z.enum(['guarded', 'plain']).optional(), // for a file that Ketrel wrote; guarded: with apostrophes before formulas
+  linesAbove: z.int().min(0).optional(), // the table, such as a bank's address; they are left out
   nullWord: z.boolean().optional(), // with an empty nullString, the word NULL reads as NULL, too
 })
 export type ImportCsvOptions = z.infer<typeof ImportCsvOptions>

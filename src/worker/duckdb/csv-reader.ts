@@ -8,10 +8,16 @@ import { stat } from 'node:fs/promises'
 import { COMPRESSED } from '../../shared/data-files/data-file-kind'
 import { singleQuoted } from '../../shared/engines/text-literals'
 import { errorText } from '../../shared/errors/error-text'
+import {
+  csvLayout,
+  withPlainQuotes,
+  type CsvLayout,
+  type Quoting,
+} from '../../shared/imports/csv-layout'
 import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
 import { detectHeader } from '../../shared/imports/detect-csv'
 import { dotsMayGroup } from '../../shared/imports/grouped-numbers'
-import { columnNames, csvLayout, withPlainQuotes, type CsvLayout, type Quoting } from './csv-layout'
+import { columnNames } from './column-names'
 import { endsWithinQuotes } from './ends-within-quotes'
 import type { Misfit } from './misfit'
 import { textHead } from './text-head'

@@ -3,12 +3,8 @@
 import { createReadStream } from 'node:fs'
 import { createGunzip } from 'node:zlib'
 import { COMPRESSED } from '../../shared/data-files/data-file-kind'
+import type { TextHead } from '../../shared/imports/csv-layout'
 import { endOfWholeCharacters, readUtf8 } from '../../shared/imports/read-utf8'
-
-export interface TextHead {
-  readonly text: string
-  readonly isWhole: boolean
-}
 
 export async function textHead(path: string, bytes: number): Promise<TextHead> {
   const file = createReadStream(path)

@@ -8,7 +8,7 @@ import { LineSplitter } from '../../shared/imports/line-splitter'
 import { NotUtf8Error } from '../../shared/imports/read-utf8'
 import { storedCell } from '../../shared/imports/stored-cell'
 import { keepsValue } from '../../shared/imports/type-inferrer'
-import type { ImportJobSpec } from '../../shared/imports/import-job'
+import type { ImportCsvOptions, ImportJobSpec } from '../../shared/imports/import-job'
 import { messageWithDetail } from '../message-with-detail'
 import { RowError, sampleOfCells, sampleOfText } from './row-error'
 
@@ -42,7 +42,7 @@ export function readRows(
   if (isCsv && !csv) throw new Error('CSV options are missing')
   if (columns.length === 0) throw new Error('Map at least one column')
   if (isCsv && csv) {
-    const rows = csvRows(chunks, new CsvParser(csv), csv.header, columns, fileColumns?.length)
+    const rows = csvRows(chunks, csv, columns, fileColumns?.length)
     return keptAsTheyAre(withStoredCells(rows, columns, kinds), columns)
   }
   const reader = format === 'ndjson' ? new LineSplitter() : new JsonArrayStream()
@@ -112,17 +112,19 @@ function withStoredCells(
 
 function csvRows(
   chunks: AsyncIterable<string>,
-  parser: CsvParser,
-  hasHeader: boolean,
+  csv: ImportCsvOptions,
   columns: Columns,
   width = Infinity,
 ): AsyncIterable<Iterable<ImportRow>> {
-  let skipped = hasHeader ? 1 : 0
+  const parser = new CsvParser(csv)
+  const { linesAbove = 0 } = csv
+  let skipped = csv.header ? 1 : 0
   function* rowsOf(records: CsvCell[][]): Generator<ImportRow> {
     const lines = parser.rowLines
     for (let at = 0; at < records.length; at++) {
       const record = records[at]!
       const row = lines[at]!
+      if (row <= linesAbove) continue
       if (skipped > 0) skipped--
       else if (record.length > width && record.slice(width).some(Boolean)) {
         // Some value holds the delimiter but has no quotes, which moves the values after it.

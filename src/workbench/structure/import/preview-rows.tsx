@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import type { ImportPreviewResult } from '../../../shared/imports/import-job'
+import { counted, plural } from '../../../shared/plural'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from '../../ui/row-window'
 import { SectionHeading } from '../../ui/section-heading'
@@ -24,12 +25,24 @@ export function PreviewRows({ preview }: { preview: ImportPreviewResult }) {
     [preview],
   )
   const rows = preview.rows.slice(0, MOST_ROWS)
+  const linesAbove = preview.csv?.linesAbove ?? 0
   if (rows.length === 0) {
     return <p className="text-fg-2">No data rows found in the first part of the file.</p>
   }
   return (
     <section className="flex min-w-0 flex-col">
-      <SectionHeading>First rows of the file</SectionHeading>
+      <SectionHeading
+        action={
+          linesAbove > 0 && (
+            <span className="text-12 text-fg-2">
+              {counted(linesAbove, 'line')} above the table {plural(linesAbove, 'is', 'are')} not
+              imported
+            </span>
+          )
+        }
+      >
+        First rows of the file
+      </SectionHeading>
       <div
         className="flex overflow-hidden rounded-sm border border-line"
         style={{ height: HEADER_HEIGHT_PX + rows.length * ROW_HEIGHT_PX + SCROLLBAR_PX }}

@@ -223,6 +223,13 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       },
     ],
     [
+      'a bad row below the lines above the table, in which the file begins',
+      'csv',
+      'Bank of Ulm\n"Main Street\n5"\nid,name\n1,Ann\nx,Bo\n',
+      { csv: { ...csv, linesAbove: 3 } },
+      { row: 6, sample: 'x | Bo', message: 'invalid input syntax for type integer: "x"' },
+    ],
+    [
       'an open quote',
       'csv',
       'id,name\n1,"a',

@@ -1,16 +1,21 @@
 // How is the table of a CSV file laid out: what separates its cells, where does it begin, and which names do its
 // columns have? Nothing is taken for a comment, since #N/A and #1 begin rows of data.
 
-import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
-import { detectDelimiter, detectHeader } from '../../shared/imports/detect-csv'
-import { valueKind } from '../../shared/imports/value-kind'
-import type { TextHead } from './text-head'
+import { CsvParser, type CsvCell } from './csv-parser'
+import { detectDelimiter, detectHeader } from './detect-csv'
+import { valueKind } from './value-kind'
 
 const COMPARED_ROWS = 200
 const MOST_LINES_ABOVE = 50
 
+/** The beginning of a text file. */
+export interface TextHead {
+  readonly text: string
+  readonly isWhole: boolean
+}
+
 export interface Quoting {
-  readonly quote: '"' | ''
+  readonly quote: string // empty: no quoting
   readonly escape: '"' | '\\' | ''
 }
 
@@ -105,22 +110,5 @@ function standsAboveValues([names = [], ...below]: readonly (readonly CsvCell[])
       values.length > 0 &&
       values.every((value) => valueKind(value!) !== 'text')
     )
-  })
-}
-
-/** Names as DuckDB itself would give them, since saved queries use them. */
-export function columnNames(header: readonly CsvCell[], width: number): string[] {
-  const digits = String(width - 1).length
-  const taken = new Set<string>()
-  const repeats = new Map<string, number>()
-  return Array.from({ length: width }, (_, at) => {
-    let name = header[at]?.trim() || `column${String(at).padStart(digits, '0')}`
-    while (taken.has(name.toLowerCase())) {
-      const number = (repeats.get(name.toLowerCase()) ?? 0) + 1
-      repeats.set(name.toLowerCase(), number)
-      name = `${name}_${number}`
-    }
-    taken.add(name.toLowerCase())
-    return name
   })
 }

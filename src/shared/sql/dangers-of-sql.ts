@@ -2,9 +2,12 @@
 
 import {
   ALTERED_TABLE,
+  CHANGE,
   destructiveSkeletons,
   keepsRows,
+  levelsOf,
   outsideParentheses,
+  OWN_WHERE,
   replacesRows,
 } from './looks-destructive-sql'
 import { skeletonKeyword } from './sql-skeleton'
@@ -25,6 +28,7 @@ export const DANGER_WORDS = {
   rename: 'Whatever still uses the old name will fail.',
   delete: 'Rows are deleted.',
   deleteAll: 'Every row is deleted, as the DELETE has no WHERE of its own.',
+  deleteWithoutWhere: 'Rows are deleted, and the DELETE has no WHERE of its own.',
   truncate: 'All rows of a table are deleted.',
   updateAll: 'Every row is changed, as the UPDATE has no WHERE of its own.',
   overwrite: 'Rows that have the same key may be overwritten.',
@@ -48,7 +52,11 @@ function dangersOfSkeleton(skeleton: string): Danger[] {
     case 'drop':
       return [DROPPED.find(([words]) => words.test(skeleton))?.[1] ?? 'dropOther']
     case 'delete':
-      return [CHOOSES_ROWS.test(outsideParentheses(skeleton)) ? 'delete' : 'deleteAll']
+      return [dangerOfDelete(outsideParentheses(skeleton))]
+    case 'with': {
+      const changes = levelsOf(skeleton).flatMap((level) => CHANGE.exec(level) ?? [])
+      return changes.map((change) => (/^delete/.test(change) ? dangerOfDelete(change) : 'other'))
+    }
     case 'truncate':
       return ['truncate']
     case 'update':
@@ -58,8 +66,11 @@ function dangersOfSkeleton(skeleton: string): Danger[] {
   }
 }
 
-/** What keeps a DELETE from taking every row. */
-const CHOOSES_ROWS = /\b(?:where|limit|join|using)\b/
+/** Only a WHERE chooses rows. A joined table or a LIMIT may leave some, which nobody has chosen. */
+function dangerOfDelete(skeleton: string): Danger {
+  if (OWN_WHERE.test(skeleton)) return 'delete'
+  return /\b(?:limit|join|using)\b/.test(skeleton) ? 'deleteWithoutWhere' : 'deleteAll'
+}
 
 const DROPPED: readonly (readonly [RegExp, Danger])[] = [
   [/^drop (?:temporary )?table\b/, 'dropTable'],

@@ -30,7 +30,7 @@ function destroys(skeleton: string): boolean {
     case 'copy':
       return /\bfrom\b/.test(outsideParentheses(skeleton)) || has(CHANGE_WITHIN)
     case 'with':
-      return has(/(?<!\bfor (?:no key )?|\. ?)\b(delete|update|merge|truncate)\b/)
+      return has(CHANGE)
     case 'analyze': {
       const within = MARIADB_STATEMENT_WITHIN.exec(skeleton)?.[1]
       return within !== undefined && destroys(within)
@@ -49,6 +49,9 @@ function destroys(skeleton: string): boolean {
       return (has(STATEMENT) && !has(HARMLESS)) || has(CHANGE_WITHIN)
   }
 }
+
+/** Finds the first change in a statement that begins with WITH. */
+export const CHANGE = /(?<!\bfor (?:no key )?|\. ?)\b(?:delete|update|merge|truncate)\b.*/
 
 /** An INSERT may also overwrite the rows that have the same key, and an UPDATE of SQLite delete them. */
 export function replacesRows(skeleton: string): boolean {
@@ -112,18 +115,23 @@ const KEEPS_ROWS = new RegExp(
 )
 
 /** A WHERE of the statement itself, and no column or label of this name. */
-const OWN_WHERE = /(?<!(?:\.|\bas) ?)\bwhere\b/
+export const OWN_WHERE = /(?<!(?:\.|\bas) ?)\bwhere\b/
 
 /** Returns what stands in no parentheses, where only the words of the statement itself are, without quoted names. */
 export function outsideParentheses(skeleton: string): string {
-  let depth = 0
-  let out = ''
+  return levelsOf(skeleton)[0]!
+}
+
+/** Returns that first, and then the same for each pair of parentheses. */
+export function levelsOf(skeleton: string): string[] {
+  const levels = ['']
+  const open = [0]
   for (const piece of skeleton.replace(/`[^`]*`/g, '"_"').split(/([()])/)) {
-    if (piece === '(') depth++
-    else if (piece === ')') depth--
-    else if (depth === 0) out += `${piece} `
+    if (piece === '(') open.push(levels.push('') - 1)
+    else if (piece === ')') open.pop()
+    else if (open.length > 0) levels[open.at(-1)!] += `${piece} `
   }
-  return out
+  return levels
 }
 
 // MariaDB runs the statement that follows these words.

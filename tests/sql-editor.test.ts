@@ -165,6 +165,20 @@ test('a new line is a new line for who types without looking at the suggestions'
   await expect.poll(shownText).toBe(`${written} over (), generate_series()`)
 })
 
+test('an arrow key leaves the line after a finished word', async () => {
+  const { keyboard } = app.page
+  const ends = ['select * from orders', 'select id, total', 'select 1 limit', 'select now() desc']
+  for (const end of ends) {
+    await write('\n')
+    await keyboard.press('ArrowUp')
+    await keyboard.type(end)
+    await app.page.waitForTimeout(500) // the list would be open by now
+    await keyboard.press('ArrowDown')
+    await keyboard.type('-- x')
+    await expect.poll(shownText).toBe(`${end}\n-- x`)
+  }
+})
+
 test('a bracket that is closed by hand on a later line is not there twice', async () => {
   await write('create table t (\nid int default abs(\n1\n),\nnote text\n);')
   const lines = ['create table t (', '  id int default abs(', '    1', '  ),', '  note text', ');']

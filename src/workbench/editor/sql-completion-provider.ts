@@ -42,6 +42,11 @@ export function registerSqlCompletion(languageId: string, engine: SqlEngine): vo
         typed.replace(OPENING_QUOTE, ''),
         completions,
       )
+      // An open list holds the arrow keys, which shall leave the line after a finished word.
+      const isFinished =
+        fitting.length === 1 &&
+        fitting[0]!.insert.toLowerCase() === model.getValueInRange(range).toLowerCase()
+      if (isFinished) return { suggestions: [], incomplete: true }
       return {
         suggestions: fitting.map((suggestion, index) => itemOf(suggestion, index, range, typed)),
         incomplete: true,

@@ -12,6 +12,8 @@ test.each([
     /for column `d`.`t`.`id`/,
   ],
   ["Truncated incorrect DECIMAL value: 'O'Brien'", /DECIMAL value/],
+  [`date/time field value out of range: "12" O'Brien Street 5"`, /out of range: '\*\*\*'$/],
+  ["Duplicate entry '5' O'Brien, Ulm' for key 'name'", /^Duplicate entry '\*\*\*' for key 'name'$/],
   ["Key (name)=(O'Brien) already exists.", /^Key \(name\)=/],
   [`invalid input syntax for type integer: "{"name":"O'Brien"}"`, /type integer: "\*\*\*"$/],
   ['value "O\'Brien" is out of range for type integer', /type integer$/],

@@ -13,9 +13,10 @@ export function redactRowValues(error: string): string {
     .replace(CONFLICTING_ID, '[***]')
 }
 
-// Such as: Duplicate entry 'O'Brien' for key 'name'. Names follow other words and stay, or nobody could help.
+// Such as: Duplicate entry 'O'Brien' for key 'name'. Names follow other words and stay, or nobody could help. The value
+// may hold quotation marks, so only the line's end and the server's own words end it.
 const REFUSED_VALUE =
-  /\b((?:duplicate entry|duplicate key|xpath syntax error:|value:?|string:?|element|literal:|with id|range:|format:) )(?:(?:'.*?'|".*?")(?=[\s.,:;)]|$)|["'].*)/gim
+  /\b((?:duplicate entry|duplicate key|xpath syntax error:|value:?|string:?|element|literal:|with id|range:|format:) )(?:(?:'.*?'|".*?")(?=\.?$| for (?:key|column)\b| of relation\b| is (?:out of range|not)\b| (?:to|as) \w+[:\s]| violates\b| at row\b| \(statement \d|\. Preview of |, (?:should be|expected) )|["'].*)/gim
 // ClickHouse, such as: Cannot parse uuid O'Brien: Cannot parse UUID from String
 const UNQUOTED_VALUE =
   /\b(Cannot (?:parse|read) (?:uuid|IPv[46]|[\w ]{1,40} here:) |Invalid \w{1,40} value (?!for )).+?(?=: Cannot |, should |, cannot |$)/gm

@@ -128,7 +128,9 @@ test('a refused login is not sent again before the user has seen to the connecti
   await ask('ketrel:vault:save', postgresConfig('postgres18', database, login))
   expect(await call('run_query', { connection: 'postgres', sql })).toContain('password')
   await setPassword('old') // so that another try would pass
-  expect(await call('run_query', { connection: 'postgres', sql })).toContain('password')
+  expect(await call('run_query', { connection: 'postgres', sql })).toMatch(
+    /password.* earlier login/,
+  )
   await ask('ketrel:vault:save', postgresConfig('postgres18', database, { ...login, name: 'shop' }))
   expect(await call('run_query', { connection: 'postgres', sql })).toContain('"rows":[{')
   await runOnPostgres('postgres18', database, `DROP ROLE ${role}`)

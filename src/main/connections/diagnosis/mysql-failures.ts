@@ -64,6 +64,11 @@ export function diagnoseMysql(failure: Failure): Diagnosis | undefined {
         'Change it with ALTER USER in the server’s own client.',
       )
     }
+    case 3955:
+    case 4150: {
+      const detail = 'The account is blocked after too many wrong passwords.'
+      return userNotAllowed(failure, detail, 'Wait, or ask an administrator to unblock it.')
+    }
     case 3118:
     case 4151: {
       const detail = 'The account is locked.'

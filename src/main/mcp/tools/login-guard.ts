@@ -3,6 +3,7 @@
 
 import { isDeepStrictEqual } from 'node:util'
 import { isRefusedLogin } from '../../../shared/connections/login-refused'
+import { errorText } from '../../../shared/errors/error-text'
 import type { ToolSources } from './bind-tool-services'
 
 type WhileLoginWorks = <Answer>(id: string, read: () => Promise<Answer>) => Promise<Answer>
@@ -16,7 +17,9 @@ export function loginGuard({
   return async (id, read) => {
     const asOf = [vault.getFullConnection(id), session.sessionEpoch]
     const last = refusals.get(id)
-    if (last && isDeepStrictEqual(last.asOf, asOf)) throw last.error
+    if (last && isDeepStrictEqual(last.asOf, asOf)) {
+      throw new Error(`${errorText(last.error)} — ${AN_OLD_ANSWER}`, { cause: last.error })
+    }
     try {
       return await read()
     } catch (error) {
@@ -25,3 +28,7 @@ export function loginGuard({
     }
   }
 }
+
+const AN_OLD_ANSWER =
+  'this is the answer to an earlier login, which was not sent again, since that can lock the account. ' +
+  'Connect to it in Ketrel, or save the connection with the right password, and ask once more.'

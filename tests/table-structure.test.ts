@@ -92,6 +92,12 @@ test('a new table takes no correction once it is sent, until the server refuses 
   await page.keyboard.type('x')
   const name = dialog.getByLabel('Table name')
   expect(await name.inputValue()).toBe('paymnts')
+  const schema = dialog.getByRole('combobox', { name: 'Schema' })
+  await schema.focus()
+  await page.keyboard.type('publ')
+  await page.keyboard.press('Tab') // takes the schema, and goes on to the next field
+  await expect.poll(() => schema.innerText()).toBe('public')
+  await dialog.locator('input:focus').waitFor()
   await name.fill('payments')
   await page.keyboard.press('Enter')
   await table('payments').waitFor()

@@ -16,6 +16,7 @@ export interface SearchListProps<Item> {
   textOf: (item: Item) => string // what the search looks at
   search?: (items: readonly Item[], typed: string, textOf: (item: Item) => string) => Item[]
   onChoose: (item: Item) => void
+  onTab?: (item: Item) => void // before Tab moves the focus on
   children: (item: Item, isHighlighted: boolean) => ReactNode // the content of a row
   titleOf?: (item: Item) => string
   isChosen?: (item: Item) => boolean
@@ -37,6 +38,7 @@ export function SearchList<Item>({
   textOf,
   search = fuzzyFilter,
   onChoose,
+  onTab,
   children,
   titleOf,
   isChosen = () => false,
@@ -67,6 +69,7 @@ export function SearchList<Item>({
   function moveOrChoose(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return
     const chosen = found[current]
+    if (event.key === 'Tab' && chosen !== undefined) return onTab?.(chosen)
     if (event.key === 'Enter' && chosen !== undefined) onChoose(chosen)
     else {
       const isTyping = event.key === 'Home' || event.key === 'End'

@@ -1,5 +1,5 @@
 import { Check, ChevronDown } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { cn } from './cn'
 import { fieldLook } from './field-look'
 import { Popover, PopoverContent, PopoverTrigger } from './popover'
@@ -35,12 +35,18 @@ export function SearchSelect<Item>({
   empty,
   onChoose,
 }: SearchSelectProps<Item>) {
+  const field = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
   const isChosen = (item: Item) => chosen !== undefined && textOf(item) === textOf(chosen)
+  const choose = (item: Item) => {
+    onChoose(item)
+    setOpen(false)
+  }
   const look = cn('truncate', isCode && 'font-mono')
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger
+        ref={field}
         id={id}
         type="button"
         role="combobox"
@@ -81,9 +87,10 @@ export function SearchSelect<Item>({
           startsAtChosen
           empty={empty}
           maxHeight={240}
-          onChoose={(item) => {
-            onChoose(item)
-            setOpen(false)
+          onChoose={choose}
+          onTab={(item) => {
+            field.current?.focus() // from where Tab goes on to the next field
+            choose(item)
           }}
         >
           {(item) => (

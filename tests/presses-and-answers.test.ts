@@ -97,6 +97,33 @@ test('a table that comes up under the hand is not opened, and a moment later it 
   await app.page.getByRole('grid', { name: 'a1 rows' }).waitFor()
 })
 
+test('what an own key brings back under the resting pointer can be pressed at once', async () => {
+  const { page } = app
+  await onServer('CREATE TABLE a0 (id int PRIMARY KEY, cents int); INSERT INTO a0 VALUES (1, 100)')
+  await page.getByRole('button', { name: 'Reload schema and current table' }).click()
+  await press(table('a0'))
+  await page.getByRole('button', { name: 'Click to allow edits.' }).click()
+  const commit = page.getByRole('button', { name: 'Commit 1 change' })
+  let place: { x: number; y: number } | null = null
+  const edit = async (before: number, after: number) => {
+    await page.getByRole('gridcell', { name: String(before) }).click()
+    if (place) await page.mouse.move(place.x + 8, place.y + 8)
+    await page.keyboard.type(String(after))
+    await page.keyboard.press('Enter')
+    await commit.waitFor()
+  }
+  const cents = async () => (await onServer('SELECT cents FROM a0'))[0]!.cents
+  await edit(100, 101)
+  place = await commit.boundingBox()
+  await press(commit)
+  await expect.poll(cents).toBe(101)
+  await commit.waitFor({ state: 'detached' })
+  await edit(101, 102)
+  await page.mouse.down()
+  await page.mouse.up()
+  await expect.poll(cents).toBe(102)
+})
+
 test('a double click on a function opens its definition once', async () => {
   const { page } = app
   await press(page.getByRole('treeitem', { name: 'Functions' }))

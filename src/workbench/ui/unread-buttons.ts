@@ -5,7 +5,8 @@
 // - for a moment after it has come to the place of another button, or with its dialog over whatever was there;
 // - as the second half of a double click.
 // Nor does any button of a dialog take a key while the user is still writing what was begun behind it.
-// What the user has moved, opened or scrolled counts at once. A button that has refused a press is dimmed until it takes
+// What the user has moved, opened or scrolled counts at once, and so does what a key has just brought to the pointer, such
+// as ✓ after an edit. A button that has refused a press is dimmed until it takes
 // one, so that nobody thinks it broken.
 
 import { hadSetOutBefore, ON_ITS_WAY_MS } from '../base/hand-rests'
@@ -17,6 +18,7 @@ const READING_MS = 1_000
 const RESTING_PX = 5 // a hand moves the pointer that far during a double click
 const LOOK_EVERY_MS = 40
 const WHEEL_MS = 500
+const KEY_MS = 500 // within which a key brings a button up, and the browser tells so
 
 interface Arrival {
   readonly button: Element
@@ -42,6 +44,7 @@ export function guardUnreadButtons(): () => void {
   let pointer = { x: -1, y: -1, at: -Infinity } // where it was last
   let pointed: (Arrival & { x: number; y: number }) | undefined
   let looks: readonly Look[] = []
+  let keyAt = -Infinity
   let letterAt = -Infinity // when the last letter was typed behind the dialog, if nothing else was pressed since
 
   function notePointer({ clientX: x, clientY: y, timeStamp: at }: PointerEvent) {
@@ -82,7 +85,8 @@ export function guardUnreadButtons(): () => void {
     // have let the pointer through.
     if (pointed?.button === button) return
     const at = pointerType === 'mouse' ? timeStamp : pointer.at
-    const wasThere = isWithin(button.getBoundingClientRect(), x, y)
+    const isByKey = at - keyAt < KEY_MS && !button.closest('[data-modal]')
+    const wasThere = !isByKey && isWithin(button.getBoundingClientRect(), x, y)
     pointed = wasThere ? { button, x, y, readyAt: at + READING_MS } : undefined
   }
 
@@ -103,6 +107,7 @@ export function guardUnreadButtons(): () => void {
 
   function judgeKey(event: KeyboardEvent) {
     const { key, target, timeStamp } = event
+    keyAt = timeStamp
     if (key === 'Tab') focused = undefined
     const isPress = key === 'Enter' || key === ' '
     if (isPress && isUnread(event, focused)) {

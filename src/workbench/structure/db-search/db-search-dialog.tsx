@@ -77,6 +77,7 @@ function DatabaseSearch({ open, onOpenChange }: DbSearchDialogProps) {
       row: readonly unknown[],
       found: readonly string[],
     ) => {
+      if (!open) return // the second press of a double click, while the dialog fades
       const names = columns.map(({ name }) => name)
       const { ensureSchemaColumns, openForeignRow } = useSession.getState()
       const handRests = watchHand()
@@ -89,7 +90,7 @@ function DatabaseSearch({ open, onOpenChange }: DbSearchDialogProps) {
       void openForeignRow(schema, table, first.column, first.value, more)
       onOpenChange(false)
     },
-    [onOpenChange],
+    [open, onOpenChange],
   )
 
   return (
@@ -131,15 +132,14 @@ function DatabaseSearch({ open, onOpenChange }: DbSearchDialogProps) {
               value={term}
               onChange={(event) => setTerm(event.target.value)}
             />
-            {progress ? (
+            {progress && (
               <Button type="button" size="sm" className="h-6.5 w-20" onClick={search.cancel}>
                 Cancel
               </Button>
-            ) : (
-              <Button variant="primary" size="sm" className="h-6.5 w-20" disabled={term === ''}>
-                Search
-              </Button>
             )}
+            <Button variant="primary" size="sm" className="h-6.5 w-20" disabled={term === ''}>
+              Search
+            </Button>
           </div>
           <div className="flex flex-wrap items-center gap-2">
             <SchemaFilter
@@ -188,7 +188,11 @@ function DatabaseSearch({ open, onOpenChange }: DbSearchDialogProps) {
         <div className="flex min-h-0 flex-1 flex-col overflow-y-auto border-t border-line">
           {hits.length === 0 && !progress && (
             <EmptyState
-              title={last ? 'No matches.' : 'Results are grouped by table. Click a row to open it.'}
+              title={
+                last
+                  ? `No matches for “${last.term}”.`
+                  : 'Results are grouped by table. Click a row to open it.'
+              }
             />
           )}
           {last &&

@@ -93,7 +93,7 @@ export function useDbSearch() {
       setNote(
         isOver()
           ? `Canceled after ${done} of ${total} tables.`
-          : `Searched ${total} ${plural(total, 'table')}.`,
+          : `Searched ${total} ${plural(total, 'table')} for “${spec.term}”.`,
       )
     } catch (error) {
       if (!isReplaced()) setNote(errorText(error))

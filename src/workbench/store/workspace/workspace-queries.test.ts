@@ -66,6 +66,21 @@ test("a teammate's change is replaced only after a question", async () => {
   expect(tab?.workspaceFile?.rev).toBe('r2')
 })
 
+test('a query whose file is gone is written again with its description and connection', async () => {
+  const { bridge, saveLinkedTab, showSnapshot, tabId, type } = await openQuery()
+  const described = { ...query, description: 'Per day', connection: 'shop' }
+  showSnapshot({ ...workspace, queries: [described] } as never)
+  showSnapshot({ ...workspace, queries: [] } as never)
+  type('select 2')
+  void saveLinkedTab(tabId)
+  const write = await bridge.held('workspace.writeQuery')
+  expect(write.args[0]).toMatchObject({
+    name: 'Revenue',
+    description: 'Per day',
+    connection: 'shop',
+  })
+})
+
 test('a tab follows its file until it holds changes of its own', async () => {
   const { session, bridge, showSnapshot, tabId, isClean, type } = await openQuery()
   const shown = () => session.getState().tabs.find(({ id }) => id === tabId)

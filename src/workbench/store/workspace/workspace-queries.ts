@@ -7,6 +7,7 @@ import { errorText } from '../../../shared/errors/error-text'
 import { parseWorkspaceConnectionId } from '../../../shared/workspace/workspace-connection-id'
 import type {
   WorkspaceQuery,
+  WorkspaceQueryEntry,
   WorkspaceWriteResult,
 } from '../../../shared/workspace/workspace-files'
 import { watchHand } from '../../base/hand-rests'
@@ -110,7 +111,7 @@ async function writeLinkedTab(tabId: string, overwrite: boolean): Promise<void> 
   const tab = sqlTab(tabId)
   const file = tab?.workspaceFile
   if (!tab || !file || file.workspaceId !== snapshot?.id) return
-  const query = snapshot?.queries.find(({ path }) => path === file.path)
+  const query = snapshot?.queries.find(({ path }) => path === file.path) ?? gone.get(file.path)
   const { name = tab.title, description, connection } = query ?? {}
   const written = await ipc.workspace.writeQuery({
     path: file.path,
@@ -151,8 +152,14 @@ async function followFiles(): Promise<void> {
   }
 }
 
+/** What the open workspace has said of queries that it no longer has, so that they can be written again as they were. */
+const gone = new Map<string, WorkspaceQueryEntry>()
+
 useWorkspace.subscribe(({ snapshot }, before) => {
-  if (snapshot !== before.snapshot) void followFiles()
+  if (snapshot === before.snapshot) return
+  if (snapshot?.id !== before.snapshot?.id) gone.clear()
+  else for (const query of before.snapshot?.queries ?? []) gone.set(query.path, query)
+  void followFiles()
 })
 useSession.subscribe(({ tabsConnectionId }, before) => {
   if (tabsConnectionId !== before.tabsConnectionId) void followFiles() // these tabs come from storage

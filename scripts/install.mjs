@@ -39,7 +39,10 @@ export async function installPackages() {
   }
 }
 
-const purpose = 'compiling SQLite, whose finished build could not be downloaded'
+const purpose =
+  Number.parseInt(process.versions.node) < 22
+    ? 'compiling SQLite, which Node.js 22 or later spares you'
+    : 'compiling SQLite, whose finished build could not be downloaded'
 const compilers = [
   { program: 'python3', package: 'python3', purpose },
   { program: 'make', package: 'make', purpose },

@@ -1,5 +1,8 @@
 // From the first letter of a statement to its rows, its error and its end.
 
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
 import { connectInWindow } from './support/connect-in-window'
@@ -79,6 +82,31 @@ test('what is typed before the editor has loaded stays, runs, and goes on at the
   await page.keyboard.type('34')
   await page.keyboard.press('Control+Enter')
   await expect.poll(() => page.getByRole('gridcell').last().textContent()).toBe('1342')
+})
+
+test('a script with Windows line ends keeps them, typed into before the editor has loaded', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'ketrel-script-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const script = join(folder, 'windows.sql')
+  writeFileSync(script, 'select 1;\r\nselect 2;\r\n')
+  const early = await startApplication(undefined, {}, 'workbench', [script])
+  onTestFinished(() => early.quit())
+  const { page } = early
+  let release = () => {}
+  await page.route('**/monaco-sql-editor-*.js', async (route) => {
+    await new Promise<void>((resolve) => (release = resolve))
+    await route.continue()
+  })
+  await connectInWindow(page, database)
+  const field = page.getByRole('textbox', { name: 'SQL editor' })
+  await expect.poll(() => field.inputValue()).toContain('select 2')
+  await field.press('Control+End')
+  await page.keyboard.type('select 3')
+  release()
+  await page.locator('.monaco-editor').waitFor()
+  await page.keyboard.type('4')
+  await page.keyboard.press('Control+s')
+  await expect.poll(() => readFileSync(script, 'utf8')).toBe('select 1;\r\nselect 2;\r\nselect 34')
 })
 
 test('screen readers read the text, and a busy machine still selects all of it', async () => {

@@ -10,9 +10,14 @@ interface Left {
 let left: Left | undefined
 
 /** For a field that goes away. The code editor that comes in its place does so at once, or never. */
-export function handOver(field: HTMLTextAreaElement, tabId: string | undefined): void {
+export function handOver(
+  field: HTMLTextAreaElement,
+  tabId: string | undefined,
+  lineEnd: string, // of the text; the field has \n
+): void {
   if (field !== document.activeElement) return
-  left = { tabId, start: field.selectionStart, end: field.selectionEnd }
+  const offsetOf = (at: number) => field.value.slice(0, at).replaceAll('\n', lineEnd).length
+  left = { tabId, start: offsetOf(field.selectionStart), end: offsetOf(field.selectionEnd) }
   queueMicrotask(() => (left = undefined))
 }
 

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, type KeyboardEvent } from 'react'
+import { useEffectEvent, useLayoutEffect, useRef, type KeyboardEvent } from 'react'
 import { matchesBinding } from '../../shared/keymap/match-chord'
 import { useSession } from '../store/use-session'
 import type { Caret } from '../store/use-workbench'
@@ -35,11 +35,16 @@ function PlainField(props: PlainEditorProps) {
   const settingsFontSize = useSession((session) => session.settings.editorFontSize)
   const fontSize = props.fontSize ?? settingsFontSize
   const field = useRef<HTMLTextAreaElement>(null)
+  // A field has \n at its line ends, whatever the text has.
+  const lineEnd = value.includes('\r\n') ? '\r\n' : '\n'
+  const textUpTo = (end?: number) => field.current!.value.slice(0, end).replaceAll('\n', lineEnd)
 
   function tellCaret() {
-    const { selectionStart, selectionEnd, value } = field.current!
-    const bufferLength = value.length
-    onCaret?.({ cursorOffset: selectionEnd, selectionStart, selectionEnd, bufferLength })
+    const { selectionStart, selectionEnd } = field.current!
+    const [start, end, bufferLength] = [selectionStart, selectionEnd, undefined].map(
+      (at) => textUpTo(at).length,
+    ) as [number, number, number]
+    onCaret?.({ cursorOffset: end, selectionStart: start, selectionEnd: end, bufferLength })
   }
 
   function runWithKeys(event: KeyboardEvent) {
@@ -52,10 +57,12 @@ function PlainField(props: PlainEditorProps) {
     }
   }
 
+  const leave = useEffectEvent((shown: HTMLTextAreaElement) => handOver(shown, tabId, lineEnd))
+
   useLayoutEffect(() => {
     const shown = field.current!
     shown.setSelectionRange(0, 0)
-    return () => handOver(shown, tabId)
+    return () => leave(shown)
   }, [tabId])
 
   useEditorFocus({ box: field, tabId, focusNonce }, () => field.current?.focus())
@@ -65,8 +72,8 @@ function PlainField(props: PlainEditorProps) {
       ref={field}
       data-work
       value={value}
-      onChange={(event) => {
-        onChange?.(event.target.value)
+      onChange={() => {
+        onChange?.(textUpTo())
         tellCaret()
       }}
       onSelect={tellCaret}

@@ -80,7 +80,7 @@ export const QueryResult = z.object({
   // Set there too, for the page of a table:
   places: unchecked<object>(), // the same one for as long as each row stands where it stood
   deletedRows: unchecked<ReadonlySet<number>>(), // deleted since they were read, by their indexes
-  movedUp: unchecked<boolean>(), // the table's page now ends with rows that are not among these
+  newRows: unchecked<ReadonlyMap<number, string>>(), // of these, the places of staged new rows, with their ids
 })
 export type QueryResult = z.infer<typeof QueryResult>
 

@@ -11,7 +11,6 @@ export const ON_ITS_WAY_MS = 300
 let presses = 0
 let lastPointer = { x: -1, y: -1, at: -Infinity }
 let isActing = false
-let isAtButton = false // and not at one of a row
 // The movement that leads to the next press: where and when it began. It begins anew after a press and after a rest.
 let movement = { from: { x: -1, y: -1 }, since: -Infinity, isOver: false }
 let lastMove = { x: -1, y: -1, at: -Infinity }
@@ -20,7 +19,6 @@ if (typeof window !== 'undefined') {
   window.addEventListener('keydown', ({ repeat }) => void (repeat || presses++), true)
   window.addEventListener('pointerdown', notePointer, true)
   window.addEventListener('pointermove', noteMovement, true)
-  for (const press of ['keydown', 'pointerdown']) window.addEventListener(press, notePlace, true)
   for (const act of ['keydown', 'input', 'pointerdown', 'click']) {
     window.addEventListener(act, noteAct, true)
   }
@@ -30,13 +28,6 @@ if (typeof window !== 'undefined') {
 export function watchHand(): () => boolean {
   const before = presses
   return () => presses === before
-}
-
-/** Whether the user is among rows, in a dialog or in a field, and not just waiting for what a button does. */
-export function hasWorkInHand(): boolean {
-  if (isAtButton) return false // one that goes gives the focus to the rows
-  const focused = typeof document === 'undefined' ? null : document.activeElement
-  return focused?.closest('[role="grid"], [role="dialog"], [role="menu"], input, textarea') != null
 }
 
 /**
@@ -51,20 +42,15 @@ export function isHandActing(): boolean {
  * Whether the hand was on its way to its last press when something came to lie there, or rested there already. Whoever
  * sets out afterwards has seen it. Times are those of events.
  */
-export function hadSetOutBefore(arrivedAt: number): boolean {
+export function hadSetOutBefore(arrivedAt: number, withinMs = ON_ITS_WAY_MS): boolean {
   const { from, since } = movement
   const isResting = Math.hypot(lastPointer.x - from.x, lastPointer.y - from.y) < DOUBLE_CLICK_PX
-  return (isResting || since < arrivedAt) && lastPointer.at < arrivedAt + ON_ITS_WAY_MS
+  return (isResting || since < arrivedAt) && lastPointer.at < arrivedAt + withinMs
 }
 
 /** Whether the hand has set out anew since then, and so has seen what changed. The time is that of an event. */
 export function hasSetOutSince(changedAt: number): boolean {
   return movement.since > changedAt
-}
-
-function notePlace({ target }: Event): void {
-  const button = target instanceof Element ? target.closest('button') : null
-  isAtButton = button !== null && !button.closest('[role="grid"]')
 }
 
 function noteAct(): void {

@@ -49,7 +49,7 @@ export const GridRow = memo(function GridRow(props: GridRowProps) {
       style={{ top: index * ROW_HEIGHT_PX }}
       className={clsx(
         // The cells take this colour from a variable: with `inherit`, all would be styled anew whenever the row moves.
-        'absolute left-0 flex h-6 w-full bg-(--ground) whitespace-pre',
+        'absolute left-0 flex h-6 w-full bg-(--ground) whitespace-pre aria-disabled:opacity-40',
         row.status === 'deleted'
           ? '[--ground:var(--row-delete)]'
           : isNew

@@ -38,6 +38,7 @@ import { useGridPointer } from './use-grid-pointer'
 import { useGridSelection } from './use-grid-selection'
 import { useGridTexts } from './use-grid-texts'
 import { useGridWindow } from './use-grid-window'
+import { useReplacedRows } from './use-replaced-rows'
 import { useScrollMemory } from './use-scroll-memory'
 import { CELL_PADDING_PX, tableWidth, type PlacedColumn } from './visible-columns'
 
@@ -45,6 +46,7 @@ import { CELL_PADDING_PX, tableWidth, type PlacedColumn } from './visible-column
 export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryResult }) {
   const area = useRef<HTMLDivElement>(null)
   const findField = useRef<HTMLInputElement>(null)
+  const seen = useRef(result)
   const rows = useDisplayRows(tab, result)
   const keys = useOutgoingKeys(tab)
   const columns = useColumnLayout(result, tab, keys)
@@ -103,6 +105,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   useGridPaste(area, grid)
   useComposedTyping(area, grid)
   const pointer = useGridPointer(area, grid, selection)
+  const guard = useReplacedRows(grid)
   useEffect(() => {
     if (useSession.getState().activeTabId === tab.id) takeIdleFocus(area.current)
   }, [tab.id])
@@ -115,7 +118,9 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
       rangeEnd,
       pageRows: Math.max(1, Math.floor(drawn.height / ROW_HEIGHT_PX) - 1),
       selectAll: selection.selectAll,
+      seen: seen.current,
     })
+    seen.current = result
     if (used) event.preventDefault()
   }
 
@@ -149,6 +154,8 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   )
 
   const isRunning = tab.queryRunState === 'running'
+  // A table that is only read again keeps its rows.
+  const isAboutToGo = tab.kind === 'table' ? tab.awaitedRows === 'others' : isRunning
   const total = tab.kind === 'table' ? (tab.totalRowCount ?? rows.length) : result.rows.length
   const firstNumber = tab.page * tab.pageSize + 1
   return (
@@ -180,7 +187,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
         className={cn(
           'peer min-h-0 flex-1 overflow-auto bg-background outline-none',
           'bg-[linear-gradient(var(--row-a)_50%,var(--row-b)_0)] bg-size-[100%_48px] bg-local bg-position-[0_26px]',
-          (isRunning || showsOldRows(tab)) && 'opacity-60',
+          (isAboutToGo || showsOldRows(tab)) && 'opacity-60',
         )}
       >
         {/* Only the area around the cells takes composed letters; the cells are not editable text. */}
@@ -191,6 +198,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
             style={{ height: rows.length * ROW_HEIGHT_PX }}
             className="relative font-mono text-13/6 tabular-nums"
             {...pointer}
+            {...guard}
           >
             {rows.slice(drawn.start, drawn.end).map((row, offset) => {
               const index = drawn.start + offset

@@ -3,6 +3,7 @@ import { plural } from '../../../shared/plural'
 import { clearGridMessage, showGridError } from '../cells/grid-messages'
 import { stagedIn, stageWrites } from '../cells/stage-cells'
 import { pastedCells } from '../copied-cells'
+import { isThere } from '../display-rows'
 import type { GridModel } from '../grid-model'
 import { mayEdit } from '../may-edit'
 import { positionOf, selectedCells, type GridCell } from '../selection-range'
@@ -78,7 +79,7 @@ export function BulkEditing({ grid }: { grid: GridModel }) {
             stageWrites(
               grid,
               cells.map((cell) => ({ ...cell, value })),
-              { verb: 'Set value' },
+              { verb: 'Set value', seen: question.result },
             )
           }
           onClose={close}
@@ -124,7 +125,7 @@ function pastePlan(grid: GridModel, { row, col }: GridCell, text: string): Paste
       : { row, pos: Math.max(0, positionOf(columns, col)) },
     range,
     visibleCols: columns.map(({ originalIndex }) => originalIndex),
-    rowCount: rows.length,
+    rows: rows.flatMap((row, index) => (isThere(row) ? index : [])),
     typeOf: (index) => result.columns[index]?.dataTypeName,
   })
 }

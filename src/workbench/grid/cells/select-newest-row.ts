@@ -3,12 +3,13 @@
 import { activeTab } from '../../store/tabs/patch-tab'
 import { useSession } from '../../store/use-session'
 import { pendingInsertsFor } from '../../store/edits/overlay-rows'
+import { stagedBelow } from '../../store/tables/staged-below'
 
 export function selectNewestRow(): void {
   const session = useSession.getState()
   const tab = activeTab(session)
   if (tab?.kind !== 'table' || !tab.queryResult) return
-  const added = pendingInsertsFor(tab.id, session.pendingEditsByTab).length
-  const row = tab.queryResult.rows.length + added - 1
+  const added = stagedBelow(tab.queryResult, pendingInsertsFor(tab.id, session.pendingEditsByTab))
+  const row = tab.queryResult.rows.length + added.length - 1
   session.setSelectedCell({ row, col: tab.selectedCell?.col ?? 0 })
 }

@@ -1,5 +1,6 @@
 import { Eye, Pencil } from 'lucide-react'
 import { useState } from 'react'
+import type { Row } from '../../../shared/results/query-result'
 import { prettyJson } from '../../../shared/json-text'
 import { isJsonDocument } from '../../../shared/results/is-json-document'
 import { watchHand } from '../../base/hand-rests'
@@ -25,7 +26,7 @@ type EditorState =
   | { state: 'closed'; hadFocus?: boolean }
   | { state: 'reading' } // loads the exact text that the user will change
   | { state: 'failed'; message: string }
-  | { state: 'open'; type: CellType; initial: string | null; takesFocus: boolean }
+  | { state: 'open'; type: CellType; initial: string | null; takesFocus: boolean; seen: Row }
 
 export interface FieldRowProps {
   row: DetailsRow
@@ -48,19 +49,20 @@ export function FieldRow({ row, col, isSelected, masking, editing }: FieldRowPro
   const isOpen = editor.state === 'open' && !isHidden && (type !== undefined || !row.stored)
 
   async function edit() {
-    if (!editing || !type) return
+    const seen = row.stored?.row
+    if (!editing || !type || !seen) return
     setEditor({ state: 'reading' })
     const handRests = watchHand()
     try {
       const initial = (await editing.read(col)) ?? null
-      setEditor({ state: 'open', type, initial, takesFocus: handRests() })
+      setEditor({ state: 'open', type, initial, takesFocus: handRests(), seen })
     } catch (error) {
       setEditor({ state: 'failed', message: errorText(error) })
     }
   }
 
-  function save(value: string | null) {
-    if (editing) editing.stage(col, value)
+  function save(value: string | null, seen: Row) {
+    if (editing) editing.stage(col, value, seen)
     else showNotStaged(row.tabId, ROW_DELETED, value)
   }
 
@@ -124,7 +126,7 @@ export function FieldRow({ row, col, isSelected, masking, editing }: FieldRowPro
           type={editor.type}
           initial={editor.initial}
           takesFocus={editor.takesFocus}
-          onSave={save}
+          onSave={(value) => save(value, editor.seen)}
           onLost={(typed, why) => showNotStaged(row.tabId, why, typed)}
           onDone={(hadFocus) => setEditor({ state: 'closed', hadFocus })}
         />

@@ -1,5 +1,6 @@
 // How the fields of a row are changed. Like the grid, this only stages; the commit writes.
 
+import type { Row } from '../../../shared/results/query-result'
 import { byteaEditable } from '../../grid/cells/binary-text'
 import type { CellType } from '../../grid/cells/cell-type'
 import { readExactText } from '../../grid/cells/exact-text'
@@ -17,8 +18,10 @@ export interface RowEditing {
   typeOf(col: number): CellType | undefined // undefined where the value cannot be typed
   /** The text from which a change starts. */
   read(col: number): CellText | Promise<CellText>
-  /** Throws an error with the reason when the value cannot be staged. */
-  stage(col: number, value: string | null): void
+  /**
+   * Stages a value that was typed for the row as `seen`. Throws an error with the reason when it cannot be staged.
+   */
+  stage(col: number, value: string | null, seen: Row): void
 }
 
 /** Undefined when the row cannot be changed here. */
@@ -42,13 +45,13 @@ export function useRowEditing(
         ? readExactText(tab, stored.result, stored.index, col)
         : texts[col]
     },
-    stage(col, value) {
+    stage(col, value, seen) {
       const session = useSession.getState()
       // In other rows, the same index would be another row.
       if (!samePlaces(activeTab(session)?.queryResult, stored.result)) {
         throw new Error('the rows have changed meanwhile — edit the value again')
       }
-      session.updateCell(stored.index, col, value)
+      session.updateCell(stored.index, col, value, seen)
     },
   }
 }

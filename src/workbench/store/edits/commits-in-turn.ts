@@ -5,6 +5,7 @@ import { answeredSoFar } from '../query/primary-requests'
 import type { SessionGet, SessionSet } from '../session/session'
 import { editsOf } from './edits-by-tab'
 import type { PendingEdit } from '../session/pending-edit'
+import { copiesFilled } from './unfilled-copies'
 
 type Edits = readonly PendingEdit[]
 type Commit = (edits: Edits) => Promise<void>
@@ -64,6 +65,8 @@ export function commitInTurn(
         await ahead.catch(() => {}) // whoever asked for it learns of its failure
         await answeredSoFar(get()) // such as a BEGIN
       }
+      const copies = copiesFilled(own.left)
+      if (copies) await copies
       if (!own.isAmong()) return
       const ids = new Set(editsOf(get().pendingEditsByTab, tabId).map(({ id }) => id))
       own.left = own.left.filter(({ id }) => ids.has(id)) // the others were discarded meanwhile

@@ -23,7 +23,7 @@ export function resolveEditConflict(
   const left = review.items.filter((other) => other !== item)
   set({ pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, resolved) })
   set(left.length > 0 ? openReview(tabId, left, review.othersSaved) : withoutReview(tabId))
-  void reloadTableTab(set, get, tabId, { rows: 'same' }) // does nothing for other tabs
+  void reloadTableTab(set, get, tabId, { after: 'save' }) // does nothing for other tabs
 }
 
 /** Drops what is said of a tab's last commit. That of another tab stays until the user has seen to it. */

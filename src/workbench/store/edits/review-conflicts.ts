@@ -13,6 +13,7 @@ import { editsOf } from './edits-by-tab'
 import { isNewRow, type EditConflictItem } from '../session/pending-edit'
 import { readCurrentRow } from './read-current-row'
 import { noteRead } from '../tables/reading'
+import { noteSuccessor } from '../tables/row-as-seen'
 import { openReview } from './resolve-edit-conflict'
 import { pkValuesFromRow, rowKeyOf } from '../tables/row-key-of'
 
@@ -53,7 +54,7 @@ export async function reviewConflicts(
       return isInAnother ? { pendingEditsErrors } : { ...review, editConflictsOpen: handRests() }
     })
   }
-  void reloadTableTab(set, get, tabId, { rows: 'same' }) // others may have changed too
+  void reloadTableTab(set, get, tabId, { after: 'save' }) // others may have changed too
 }
 
 function showCurrentRows(
@@ -84,6 +85,7 @@ function showCurrentRows(
     if (!now) return row
     const cells = columns.map(({ name }, index) => (now.has(name) ? now.get(name) : row[index]))
     noteRead([cells], get().connectionGen)
+    noteSuccessor(row, cells)
     return cells
   })
   patchTabById(set, tabId, resultPatch([{ ...tab.queryResult, rows: shown, deletedRows }], 0))

@@ -4,6 +4,7 @@
 // A tab holds at most one edit for each place: a cell, a row to delete, a new row. Editing a place again
 // replaces its edit and keeps the value as loaded, which the commit compares.
 
+import type { Row } from '../../../shared/results/query-result'
 import { activeTab } from '../tabs/patch-tab'
 import type { SessionGet, SessionSet } from '../session/session'
 import { freshId } from '../session/workbench-tab'
@@ -14,6 +15,7 @@ import { isNoopEdit } from './is-noop-edit'
 import { isNewRow, type NewRow, type PendingEdit } from '../session/pending-edit'
 import { readingOf } from '../tables/reading'
 import { withoutReview } from './resolve-edit-conflict'
+import { rowAsSeen } from '../tables/row-as-seen'
 import { rowKeyOf } from '../tables/row-key-of'
 import { wholeRow } from './whole-row'
 import type { CellChange } from '../session/table'
@@ -29,12 +31,14 @@ export function queueCellEdit(
   rowIndex: number,
   columnIndex: number,
   value: string | null,
+  seen?: Row,
 ): void {
   const target = requireTableTarget(get)
   if (!target) return
   const staged = stagedOf(get, target.tabId)
   const { size } = staged
-  const outcome = applyCellEdit(staged, target, { rowIndex, columnIndex, value }, stagingOf(get))
+  const cell = { rowIndex, columnIndex, value, seen }
+  const outcome = applyCellEdit(staged, target, cell, stagingOf(get))
   if (outcome === 'deleted') {
     throw new Error('this row is marked for deletion — restore it before editing')
   }
@@ -214,15 +218,16 @@ export function revertPendingEdits(
 function applyCellEdit(
   staged: Staged,
   target: EditTarget,
-  { rowIndex, columnIndex, value: typed }: CellChange,
+  { rowIndex, columnIndex, value: typed, seen }: CellChange,
   { connectionGen, beingSaved }: ReturnType<typeof stagingOf>,
 ): Outcome {
   const { tabId, schema, table } = target
   const column = target.columns[columnIndex]
-  const row = target.rows[rowIndex]
-  if (!column || !row || target.deletedRows.has(rowIndex)) return 'missing'
+  const loadedRow = target.rows[rowIndex]
+  if (!column || !loadedRow || target.deletedRows.has(rowIndex)) return 'missing'
   if (target.setByServer.has(column.name)) return 'set-by-server'
   const value = target.asStored(column.name, typed)
+  const row = seen ? rowAsSeen(seen) : loadedRow
   const pkValues = requirePk(target, row, 'edit')
   const rowKey = rowKeyOf(pkValues)
   if (staged.has(deletePlace(rowKey))) return 'deleted'

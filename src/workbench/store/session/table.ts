@@ -1,5 +1,6 @@
 // Table tabs, and the changes to their rows that are not saved yet.
 
+import type { Row } from '../../../shared/results/query-result'
 import type { EditConflictReview, NewRow, PendingEdits, PendingEditsErrors } from './pending-edit'
 import type { TableFilter, WorkbenchTab } from './workbench-tab'
 
@@ -43,7 +44,8 @@ export interface TableSlice {
   refreshTable(): void
   resetTableView(): void
 
-  updateCell(rowIndex: number, columnIndex: number, value: string | null): void
+  /** `seen` is the row as it was when the user began to type; see `rowAsSeen`. */
+  updateCell(rowIndex: number, columnIndex: number, value: string | null, seen?: Row): void
   updateCells(cells: readonly CellChange[]): {
     queued: number
     unchanged: number
@@ -74,4 +76,5 @@ export interface CellChange {
   readonly rowIndex: number
   readonly columnIndex: number
   readonly value: string | null
+  readonly seen?: Row | undefined // the row as it was when the user was asked for the value
 }

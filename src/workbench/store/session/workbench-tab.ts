@@ -81,6 +81,8 @@ export interface WorkbenchTab {
   readonly tableName?: string
   readonly structureEdits?: StructureEdits // staged and not yet applied
   readonly isOutdated?: boolean // the table was changed elsewhere since its rows were read
+  /** What the next answer must bring: other rows, which the user has asked for, or also those that a change has added. */
+  readonly awaitedRows?: 'others' | 'added' | undefined
   readonly acceptedView?: AcceptedView // with which the table was last read
   readonly isViewRefused?: boolean // the server reads the table only with another view
 

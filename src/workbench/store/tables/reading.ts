@@ -12,6 +12,11 @@ export function noteRead(rows: readonly Row[], connectionGen: number): void {
   for (const row of rows) readings.set(row, reading)
 }
 
+export function noteSameReading(row: Row, copy: Row): void {
+  const reading = readings.get(row)
+  if (reading) readings.set(copy, reading)
+}
+
 export function readingOf(row: Row): Reading | undefined {
   return readings.get(row)
 }

@@ -1,0 +1,61 @@
+// Which presses hit a row that the user has not aimed at? The rows that were asked for come later, and take the place of the
+// old ones while the hand is on its way. Such a press does nothing, and takes the cursor away: what is typed next was meant
+// for a row that is gone.
+
+import { useLayoutEffect, useRef, type SyntheticEvent } from 'react'
+import { hadSetOutBefore } from '../base/hand-rests'
+import type { QueryResult } from '../../shared/results/query-result'
+import { noteGoneCell } from '../store/tables/gone-cell'
+import { rowKeys } from '../store/tables/row-keys'
+import { samePlaces } from '../store/tables/same-places'
+import { isStillShown } from './is-still-shown'
+import { tablePkNames } from '../store/tables/table-key'
+import { useSession } from '../store/use-session'
+import { refusePress } from '../ui/unread-buttons'
+import type { GridModel } from './grid-model'
+
+const DOUBLE_CLICK_MS = 500
+const AIMING_MS = 500 // a cell is small, and takes longer to hit than a button
+
+/** Returns the handlers for the element around the rows. */
+export function useReplacedRows({ tab, result, select }: GridModel) {
+  const shown = useRef<QueryResult>(result)
+  const replaced = useRef({ former: result, at: -Infinity })
+  const refusedAt = useRef(-Infinity)
+  useLayoutEffect(() => {
+    // Other results are sorted and paged here, at once.
+    if (tab.kind === 'table' && !samePlaces(shown.current, result)) {
+      replaced.current = { former: shown.current, at: performance.now() }
+    }
+    shown.current = result
+  }, [tab.kind, result])
+
+  function isOther(place: number): boolean {
+    const { tableSchema = '', tableName = '' } = tab
+    const pkNames = tablePkNames(useSession.getState().schema, tableSchema, tableName)
+    const key = rowKeys(result, pkNames)[place]
+    return key === undefined || key !== rowKeys(replaced.current.former, pkNames)[place]
+  }
+
+  function judge({ nativeEvent: press, target }: SyntheticEvent<Element, MouseEvent>): void {
+    const row = (target as Element).closest('[role="row"]')
+    if (!row) return
+    const { at } = replaced.current
+    const isSecondHalf = press.detail > 1 && press.timeStamp - refusedAt.current < DOUBLE_CLICK_MS
+    const isMeant =
+      isStillShown(tab.id, result) &&
+      (!hadSetOutBefore(at, AIMING_MS) || !isOther(Number(row.ariaRowIndex) - 2))
+    if (isMeant && !isSecondHalf) return
+    if (press.type === 'pointerdown') refusedAt.current = press.timeStamp
+    refusePress(press, row, at + AIMING_MS)
+    select(null)
+    noteGoneCell()
+  }
+
+  return {
+    onPointerDownCapture: judge,
+    onClickCapture: judge,
+    onDoubleClickCapture: judge,
+    onContextMenuCapture: judge,
+  }
+}

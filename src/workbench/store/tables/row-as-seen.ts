@@ -1,0 +1,31 @@
+// Which values did the user see when an editor was opened? The table may be read again while somebody types, and what others
+// have changed by then must not pass for seen: the commit compares the row with what the editor was opened on. Only what
+// the user has saved in it meanwhile counts as seen.
+
+import type { Row } from '../../../shared/results/query-result'
+import { noteSameReading } from './reading'
+
+interface Successor {
+  readonly row: Row
+  readonly savedCols: readonly number[] // those that the user has saved; all others were only read
+}
+
+const successors = new WeakMap<Row, Successor>()
+
+/** Notes which row is shown in the place of another, and is the same one in the table. */
+export function noteSuccessor(before: Row, now: Row, savedCols: readonly number[] = []): void {
+  if (now !== before) successors.set(before, { row: now, savedCols })
+}
+
+/** The row as it was shown, with the values that the user has saved in it since. */
+export function rowAsSeen(shown: Row): Row {
+  const seen = [...shown]
+  let isSaved = false
+  for (let next = successors.get(shown); next; next = successors.get(next.row)) {
+    for (const col of next.savedCols) seen[col] = next.row[col]
+    isSaved ||= next.savedCols.length > 0
+  }
+  if (!isSaved) return shown
+  noteSameReading(shown, seen)
+  return seen
+}

@@ -120,6 +120,15 @@ test.each([
   expect(splitSqlStatements(`${sql}; SELECT 2`, 'clickhouse')).toEqual([sql, 'SELECT 2'])
 })
 
+test('the lines around a dump that restrict psql are no SQL', () => {
+  const dump = `-- Dump\n\n\\restrict k9\r\n\n-- of a\nSET a = 1;\nSELECT '\n\\restrict b\n';\n\\unrestrict k9\n`
+  expect(splitSqlStatements(dump, 'postgres')).toEqual([
+    '-- of a\nSET a = 1',
+    `SELECT '\n\\restrict b\n'`,
+  ])
+  expect(splitSqlStatements('\\restrict a b; SELECT 1')).toEqual(['\\restrict a b', 'SELECT 1'])
+})
+
 test('offsets lead back to the text', () => {
   expect(splitSqlStatementRanges("SELECT '🙂' ;\n SELECT 2 ")).toEqual([
     { text: "SELECT '🙂'", start: 0, end: 11 },

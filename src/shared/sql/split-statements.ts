@@ -41,6 +41,14 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
         continue
       }
     }
+    if (code === BACKSLASH && !statement.hasCode) {
+      const line = RESTRICT_LINE.exec(sql.slice(i, i + 200))
+      if (line) {
+        i += line[0].length
+        statement.begin(i)
+        continue
+      }
+    }
     if (delimiter !== ';' && sql.startsWith(delimiter, i)) {
       emit(i)
       i += delimiter.length
@@ -119,6 +127,10 @@ export function isSingleSqlStatement(sql: string, engine?: string | null): boole
 // The mysql client's own command, which dumps have around triggers and routines. It ends with its line.
 const DELIMITER_LINE = /^delimiter[ \t]+([^\s\\]+)[^\n]*/i
 
+// Stands at the beginning and at the end of a PostgreSQL dump. It forbids psql its own commands, and does nothing to the
+// SQL.
+const RESTRICT_LINE = /^\\(?:un)?restrict[ \t]+\w+[ \t]*\r?(?:\n|$)/
+
 /** The end of the word, which the delimiter may follow at once: END$$. */
 function wordEndBefore(delimiter: string, sql: string, start: number): number {
   const end = wordEnd(sql, start)
@@ -127,6 +139,7 @@ function wordEndBefore(delimiter: string, sql: string, start: number): number {
 }
 
 const LETTER_D = 0x64
+const BACKSLASH = 0x5c
 const SEMICOLON = 0x3b
 const OPEN = 0x28
 const CLOSE = 0x29

@@ -4,7 +4,7 @@ import type { PgNotice, QueryResult } from '../../../shared/results/query-result
 import { errorText } from '../../../shared/errors/error-text'
 import { noticesOf } from '../../../shared/errors/failure-notices'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
-import { unsupportedStatementReason } from '../../../shared/sql/unsupported-statement-reason'
+import { scriptRefusal } from '../../../shared/sql/unsupported-statement-reason'
 
 export interface ScriptOutcome {
   readonly results: readonly QueryResult[]
@@ -24,11 +24,13 @@ export async function runScript(
   { engine, run, stopReason }: ScriptRun,
 ): Promise<ScriptOutcome> {
   const statements = splitSqlStatements(script, engine)
+  const unsupported = scriptRefusal(script, engine)
+  if (unsupported) return { results: [], notices: [], error: unsupported.message }
   const results: QueryResult[] = []
   const notices: PgNotice[] = []
   for (const [index, sql] of statements.entries()) {
     const place = statements.length > 1 ? ` (statement ${index + 1} of ${statements.length})` : ''
-    const refusal = (index > 0 ? stopReason() : null) ?? unsupportedStatementReason(sql)
+    const refusal = index > 0 ? stopReason() : null
     if (refusal !== null) return { results, notices, error: refusal + place }
     try {
       const { further = [], ...result } = await run(sql)

@@ -43,6 +43,20 @@ test('a script stops at the first failure, keeps what it has and says where it s
   expect(bridge.calls.filter(({ name }) => name === 'query.run')).toHaveLength(2)
 })
 
+test.each([
+  [
+    '\n\\connect shop\nselect 2',
+    'Nothing ran, because of line 4 (\\connect shop): psql meta-commands',
+  ],
+  ['copy t (a) from stdin;\n1;2\n\\.\n', 'line 3 (copy t (a) from stdin;): COPY'],
+])('of a script that psql alone can run, nothing runs: %j', async (rest, message) => {
+  const { session, open, tab, countOf } = await connected()
+  const id = open(`\\restrict k\ndelete from t;\n${rest}`)
+  await session.getState().runQuery({ all: true })
+  expect(tab(id).queryError).toContain(message)
+  expect([tab(id).queryRunState, countOf('query.run')]).toEqual(['idle', 0])
+})
+
 test('of several results the last with rows is shown, with the notices that came meanwhile', async () => {
   const { session, bridge, open, tab } = await connected()
   const id = open('select 1; select 2; update t set n = 1 where true')

@@ -325,7 +325,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     ['ROLLBACK', 'Transaction control (ROLLBACK) is not allowed in an imported file'],
     ['/**/ PREPARE /**/ TRANSACTION $$x$$', 'Transaction control (PREPARE TRANSACTION) is not'],
     [`COMMIT PREPARED 'x'`, 'COMMIT PREPARED cannot run inside a transaction block'],
-    ['COPY app.notes FROM STDIN', 'Use “Restore database…” for it.'],
+    ['COPY app.notes FROM STDIN', 'use “Restore database…” for a dump'],
     ['SELECT 1 / 0', 'division by zero'],
   ])('%s in a SQL file undoes what came before', async (statement, message) => {
     const result = await run('sql', `INSERT INTO app.notes VALUES (1);\n${statement};\nSELECT 1`)

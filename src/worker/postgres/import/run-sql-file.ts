@@ -47,12 +47,10 @@ export async function runSqlFile(
 
 async function runStatement(
   session: PostgresSession,
-  text: string,
+  sql: string,
   progress: ImportProgress,
 ): Promise<void> {
   progress.step()
-  const sql = withoutRestriction(text)
-  if (codeStart(sql) === sql.length) return
   const { statements = 0 } = progress
   const fail = (message: string, cause?: unknown) =>
     new RowError(message, statements + 1, sampleOfText(sql), { cause })
@@ -64,7 +62,6 @@ async function runStatement(
     const control = FORBIDDEN.find(({ pattern }) => pattern.test(skeleton))?.name
     if (control) throw fail(`Transaction control (${control}) is not allowed in an imported file`)
   }
-  if (COPIES_ROWS.test(sql.slice(codeStart(sql)))) throw fail(USE_RESTORE)
   const reason = unsupportedStatementReason(sql)
   if (reason !== null) throw fail(reason)
 
@@ -85,20 +82,6 @@ async function runStatement(
   }
   progress.statements = progress.rowsRead = statements + 1
 }
-
-/**
- * Removes the `\restrict` line from the first and the last statement of a dump. It is meant for psql alone.
- */
-function withoutRestriction(sql: string): string {
-  const start = codeStart(sql)
-  const line = /^\\(?:un)?restrict[ \t]+\w+[ \t]*\r?(?:\n|$)/.exec(sql.slice(start))?.[0]
-  return line === undefined ? sql : sql.slice(start + line.length)
-}
-
-/** Such as pg_dump writes, unless it is told to write INSERTs. */
-const COPIES_ROWS = /^copy\b[^;]*\bfrom\s+stdin\b/i
-const USE_RESTORE =
-  'This file holds its rows as COPY … FROM stdin, as a backup does. Use “Restore database…” for it.'
 
 const CONTROL_HEADS = new Set([
   ...['begin', 'start', 'commit', 'end', 'rollback', 'abort', 'prepare', 'set'],

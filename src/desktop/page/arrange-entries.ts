@@ -26,7 +26,7 @@ export function arrangeEntries(
     })
 }
 
-export function passes(name: string, filter: FileFilter | undefined): boolean {
+function passes(name: string, filter: FileFilter | undefined): boolean {
   if (!filter || filter.extensions.includes('*')) return true
   return filter.extensions.some((ending) => name.toLowerCase().endsWith(`.${ending.toLowerCase()}`))
 }

@@ -113,7 +113,7 @@ function startCommand({ platform, packaged, resourcesFolder, programPath }: Shel
 }
 
 /** Without need there are no quotes: simple programs that open links take them for part of the name. */
-export function desktopEntryWord(word: string): string {
+function desktopEntryWord(word: string): string {
   if (!/[\s"'\\><~|&;$*?#()`]/.test(word)) return word.replaceAll('%', '%%')
   const escaped = word.replace(/[\\"`$]/g, '\\$&').replaceAll('%', '%%')
   return `"${escaped.replaceAll('\\', '\\\\')}"`

@@ -6,7 +6,7 @@ import { logger } from '../log/logger'
 import type * as folder from './assert-own-files'
 import type * as disk from './backup-disk'
 
-export const backupDisk = inFileProcess<typeof disk>('backup')
+const backupDisk = inFileProcess<typeof disk>('backup')
 export const backupFolderDisk = inFileProcess<typeof folder>('backupFolder')
 
 export interface BackupFile {

@@ -158,7 +158,7 @@ function serverVariables(endpoint: ToolEndpoint): Record<string, string> {
 }
 
 /** Returns the command as it could be typed into a shell. */
-export function commandLine(tool: string, args: readonly string[]): string {
+function commandLine(tool: string, args: readonly string[]): string {
   const quoted = args.map((arg) => {
     return /^[\w@%+=:,./-]+$/.test(arg) ? arg : `'${arg.replaceAll("'", String.raw`'\''`)}'`
   })

@@ -13,7 +13,7 @@ import { changesData, type LostPossession, type SessionMemory } from './session-
 import { usersStatements } from './users-statements'
 
 /** Thrown instead of running a statement. */
-export class SessionLostError extends Error {
+class SessionLostError extends Error {
   override readonly name = 'SessionLostError'
 }
 

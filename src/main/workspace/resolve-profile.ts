@@ -49,7 +49,7 @@ function resolvePort({ id, engine, port = '' }: WorkspaceProfile, env: Environme
 }
 
 /** Values that are put in are not looked through again. */
-export function interpolate(text: string, env: Environment): string {
+function interpolate(text: string, env: Environment): string {
   return text.replace(VARIABLE, (found, name: string | undefined, fallback: string | undefined) => {
     if (name === undefined) return found === '$$' ? '$' : found
     const value = env[name]

@@ -1,7 +1,7 @@
 // The named routes of every message between the page and the application process. Both sides take
 // their names from these tables, so that no name is written twice.
 //
-// Keys ending in Event are pushed to the page; ONE_WAY_CHANNELS are sent by the page and never
+// Keys ending in Event are pushed to the page; DataFileDrop and RecoverySave are sent by the page and never
 // answered; everything else is a request with one answer. UpdateStatus is a request and a push.
 
 export const IpcChannel = {
@@ -197,8 +197,6 @@ export const WorkspaceChannel = {
   CliInstall: 'ketrel:cli:install',
 } as const
 export type WorkspaceChannel = (typeof WorkspaceChannel)[keyof typeof WorkspaceChannel]
-
-export const ONE_WAY_CHANNELS = [IpcChannel.DataFileDrop, IpcChannel.RecoverySave] as const
 
 // Each item of the application menu runs the workbench command of the same name.
 export const MENU_OPERATIONS = [

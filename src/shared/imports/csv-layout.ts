@@ -59,7 +59,7 @@ export interface CsvRows {
 }
 
 /** Returns the rows as our own parser finds them. */
-export function csvRows({ text, isWhole }: TextHead, quoting: Quoting, delimiter: string): CsvRows {
+function csvRows({ text, isWhole }: TextHead, quoting: Quoting, delimiter: string): CsvRows {
   const parser = new CsvParser({ delimiter, quote: quoting.quote, nullString: '' })
   const rows = [...parser.push(withPlainQuotes(text, quoting))]
   const lines = [...parser.rowLines]

@@ -1,6 +1,6 @@
 // Has a question answered in a worker, where it can be stopped: an expression that a user typed may search for years.
 
-export const WORKER_PATIENCE_MS = 2_000
+const WORKER_PATIENCE_MS = 2_000
 
 /**
  * Asks a worker that first sends 'started' and then its answer. `hear` gets undefined when the answer took

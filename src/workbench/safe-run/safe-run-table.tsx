@@ -50,7 +50,7 @@ export function SafeRunTable(props: SafeRunTableProps) {
 }
 
 /** Returns the rows to show. When all are unchanged they are shown, rather than an empty table. */
-export function visibleRows(
+function visibleRows(
   { rows, unchangedCount }: SafeRunDiff,
   showsUnchanged: boolean,
 ): readonly SafeRunDiffRow[] {

@@ -94,7 +94,7 @@ function NumberChoice({ setting, offered, labelOf, ...row }: NumberChoiceProps) 
 }
 
 /** "30 seconds", "1 minute", "2.5 minutes". */
-export function durationLabel(ms: number): string {
+function durationLabel(ms: number): string {
   if (ms < MINUTE_MS) return `${ms / 1_000} seconds`
   const minutes = ms / MINUTE_MS
   return `${minutes} ${minutes === 1 ? 'minute' : 'minutes'}`

@@ -3,7 +3,7 @@
 import { create } from 'zustand'
 import { useSession } from './use-session'
 
-export const FIRST_SECTION = 'general'
+const FIRST_SECTION = 'general'
 
 export const useChosenSection = create(() => ({ id: FIRST_SECTION }))
 

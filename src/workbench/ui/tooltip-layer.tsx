@@ -51,7 +51,7 @@ interface Size {
 }
 
 /** Below the anchor, or above it where the window ends, and never past an edge. */
-export function placeBubble(anchor: DOMRect, bubble: Size, page: Size) {
+function placeBubble(anchor: DOMRect, bubble: Size, page: Size) {
   const below = anchor.bottom + GAP_PX
   const above = anchor.top - GAP_PX - bubble.height
   const centred = anchor.left + anchor.width / 2 - bubble.width / 2

@@ -7,7 +7,7 @@ import { EventEmitter } from 'node:events'
 import type pg from 'pg'
 
 /** In bytes as the server sends them: about 512 MB. */
-export const LONGEST_ROW = constants.MAX_STRING_LENGTH
+const LONGEST_ROW = constants.MAX_STRING_LENGTH
 
 const DATA_ROW = 0x44
 const HEADER_BYTES = 5 // a letter for the kind, and a length that counts itself

@@ -21,7 +21,7 @@ export interface Answer {
 }
 
 /** The server's own account of what went wrong, or our sentence for an answer that just ends. */
-export class BrokenAnswerError extends Error {
+class BrokenAnswerError extends Error {
   override readonly name = 'BrokenAnswerError'
 }
 

@@ -8,7 +8,7 @@ import { diagnose, UNKNOWN_CAUSE } from './diagnose'
 const LISTENS_WITHIN_MS = 2_000
 
 /** The error that the page gets for a failed connect. The diagnosis crosses to it in the message. */
-export class DiagnosedError extends Error {
+class DiagnosedError extends Error {
   readonly code: string | undefined
   constructor(
     readonly diagnosis: ConnectDiagnosisSchema,

@@ -44,7 +44,7 @@ export function PickerFooter({
   )
 }
 
-export function listOrigin(
+function listOrigin(
   { aiProvider, aiLocalUrl }: Pick<SettingsShape, 'aiProvider' | 'aiLocalUrl'>,
   list: AiModelsResultSchema | undefined,
   { isLoading, now }: { isLoading: boolean; now: number },

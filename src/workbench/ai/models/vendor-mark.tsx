@@ -48,7 +48,7 @@ export function VendorMark({ vendor, name, modelName, size = 16, className }: Ve
 }
 
 /** "DL" for "Dolphin Labs" and for "DolphinLabs", "D" for "dolphin". */
-export function monogram(name: string): string {
+function monogram(name: string): string {
   const words = name.match(/[A-Z][a-z]+|[a-z]+|\d+/g) ?? []
   const letters = words.length > 1 ? words.slice(0, 2).map((word) => word[0]) : [name.trim()[0]]
   return letters.join('').toUpperCase() || '?'

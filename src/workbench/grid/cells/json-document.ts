@@ -3,7 +3,7 @@
 
 import { parseJson } from './json-fault'
 
-export class JsonNumber {
+class JsonNumber {
   constructor(readonly text: string) {}
 }
 

@@ -34,7 +34,7 @@ export interface PgCheck {
 
 export type ReadForCheck = typeof readForCheck
 
-export const CHECK_TIMEOUT_MS = 15_000
+const CHECK_TIMEOUT_MS = 15_000
 // The size of a table can't be read while another session has locked it whole, which may take hours. The list
 // of sessions, which would show who holds the lock, has to wait for the check.
 const LOCK_TIMEOUT_MS = 1_000

@@ -1,7 +1,7 @@
 import { Dot, type DotTone } from '../../ui/dot'
 import { STATUS_LABEL, type HealthStatus } from './health-result'
 
-export const STATUS_TONE: Readonly<Record<HealthStatus, DotTone>> = {
+const STATUS_TONE: Readonly<Record<HealthStatus, DotTone>> = {
   ok: 'success',
   warn: 'warning',
   crit: 'danger',

@@ -178,7 +178,7 @@ async function sendCommand(tabId: string, { words, line, verdict }: CliCommand):
 }
 
 /** Returns the tab's database, which follows the sidebar until the first command was sent. */
-export function databaseOf(tabId: string): number {
+function databaseOf(tabId: string): number {
   return useRedisTabs.getState().cli.get(tabId)?.db ?? useSession.getState().redisDb
 }
 

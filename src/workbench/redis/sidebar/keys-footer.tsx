@@ -58,7 +58,7 @@ function isFiltered({ redisMatch, redisTypeFilter }: ListState): boolean {
   return Boolean(redisMatch) || redisTypeFilter !== null
 }
 
-export function keyCountText(state: ListState): string {
+function keyCountText(state: ListState): string {
   const { redisKeys } = state
   return redisKeys ? listedText(state, redisKeys) + redisScope(state) : ''
 }

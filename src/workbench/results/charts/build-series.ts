@@ -11,7 +11,7 @@ export interface ChartPoint {
 type Rows = Pick<QueryResult, 'columns' | 'rows'>
 
 const SAMPLED_ROWS = 50
-export const MOST_POINTS = 200
+const MOST_POINTS = 200
 
 export function findNumericColumns({ columns, rows }: Rows): string[] {
   const sample = rows.slice(0, SAMPLED_ROWS)

@@ -104,7 +104,7 @@ export function canExpand(row: EntityRow): boolean {
   return row.type === 'section' || (row.type === 'relation' && row.childCount > 0)
 }
 
-export function relationRowKey({ schema, name }: Pick<SchemaTable, 'schema' | 'name'>): string {
+function relationRowKey({ schema, name }: Pick<SchemaTable, 'schema' | 'name'>): string {
   return `rel:${schema}.${name}`
 }
 

@@ -72,7 +72,7 @@ function textToken(text: string, nature: ColumnNature, rules: TextRules): string
 }
 
 /** Writes JSON with its members in one order and each number in one form, so that equal documents have equal texts. */
-export function stableJson(value: unknown): string {
+function stableJson(value: unknown): string {
   if (typeof value === 'number') return canonicalFromNumber(value)
   if (typeof value === 'bigint') return String(value)
   if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null'

@@ -30,7 +30,7 @@ export async function exportDiagram(
   downloadFile(await rasterised(file), `${name}.png`)
 }
 
-export function exportFileName(scopeKey: string): string {
+function exportFileName(scopeKey: string): string {
   return `diagram-${scopeKey.replace(/[^A-Za-z0-9_.-]+/g, '_').slice(0, 60)}`
 }
 

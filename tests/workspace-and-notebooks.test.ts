@@ -17,7 +17,8 @@ beforeAll(async () => {
   await runOnPostgres(
     'postgres18',
     database,
-    'CREATE TABLE visits AS SELECT i AS day, i * 2 AS visitors FROM generate_series(1, 120) i',
+    `CREATE TABLE visits AS SELECT i AS day, i * 2 AS visitors FROM generate_series(1, 120) i;
+     CREATE TABLE notes AS SELECT generate_series(1, 20) AS id`,
   )
   mkdirSync(join(shared, 'queries', 'reports'), { recursive: true })
   const { host, port } = servers.postgres18
@@ -119,6 +120,35 @@ test('a query goes back to its file, unless a teammate changed it', async () => 
   await page.keyboard.press('Control+s')
   await question.getByRole('button', { name: 'Overwrite' }).click()
   await expect.poll(() => read('queries/reports/visits.sql')).toContain('select 4 as mine')
+})
+
+test("a typed value stays when a teammate's change arrives, and no other row is deleted", async () => {
+  const { page } = app
+  const file = (note: string) =>
+    write(
+      'queries/forget.sql',
+      `-- ketrel:query\n-- name: Forget\n-- var who: {"mode":"number","value":"1"}\n\n` +
+        `delete from notes where id = :who -- ${note}`,
+    )
+  file('first')
+  await item('Forget').click()
+  await expect.poll(editorText).toContain('first')
+  await editor().click()
+  await page.keyboard.press('Control+Enter')
+  await page.getByLabel(':who', { exact: true }).fill('17')
+  await page.keyboard.press('Enter')
+  const missing = () =>
+    page.evaluate(async () => {
+      const sql = 'select n from generate_series(1, 20) n where n not in (select id from notes)'
+      return (await ketrel.query.run(sql)).rows
+    })
+  await expect.poll(missing).toEqual([[17]])
+  file('second')
+  await expect.poll(editorText).toContain('second')
+  await editor().click()
+  await page.keyboard.press('Control+Enter')
+  await page.getByText('0 rows affected').waitFor()
+  expect(await missing()).toEqual([[17]])
 })
 
 test('new queries are shared, and shared snippets are at hand', async () => {

@@ -9,7 +9,8 @@ const REVIEWED = { varsReviewed: true, varsAttention: null }
 export function setQueryVar(tabId: string, name: string, value: SavedVariableValue): void {
   const tab = useSession.getState().tabs.find(({ id }) => id === tabId)
   const queryVars = { ...tab?.queryVars, [name]: value }
-  patchTabById(useSession.setState, tabId, { queryVars, ...REVIEWED })
+  const typedVars = [...new Set([...(tab?.typedVars ?? []), name])]
+  patchTabById(useSession.setState, tabId, { queryVars, typedVars, ...REVIEWED })
 }
 
 export function markVarsReviewed(tabId: string): void {

@@ -89,6 +89,7 @@ export interface WorkbenchTab {
   readonly runStartedAt?: number
   readonly queryRunningSql?: string | undefined
   readonly queryVars?: Readonly<Record<string, SavedVariableValue>>
+  readonly typedVars?: readonly string[] // whose values the user gave; the others follow the tab's file
   readonly varsReviewed?: boolean
   readonly varsBarOpen?: boolean
   readonly varsAskedFor?: { readonly mode: RunMode } | undefined // the run that waits for the values

@@ -17,6 +17,7 @@ test('tabs come back as they were, without what cannot be stored', () => {
     fileName: 'a',
     workspaceFile: { workspaceId: '0123456789ab', root: '/team', path: 'a.sql', rev: 'r0' },
     queryVars: { day: { mode: 'text', value: '1' } },
+    typedVars: ['day'],
   } as const
   const table: WorkbenchTab = {
     ...createTableTab(25, 'crm', 'users'),

@@ -50,6 +50,7 @@ const PersistedTab = z.discriminatedUnion('kind', [
       .optional()
       .catch(undefined),
     queryVars: z.record(z.string(), SavedVariableValue).optional().catch(undefined),
+    typedVars: z.array(z.string()).optional().catch(undefined),
   }),
   z.object({
     kind: z.literal('table'),
@@ -191,9 +192,10 @@ function persistedTab(tab: WorkbenchTab): PersistedTab {
     return { kind, title, osIndex, osQueryString, osBody, osView, osSql, osRequest: request }
   }
   if (tab.kind === 'sql') {
-    const { workspaceFile, queryVars = {} } = tab
+    const { workspaceFile, queryVars = {}, typedVars = [] } = tab
     // The file of the team holds the values too, and the next save must not empty them there.
-    const ofTeam = workspaceFile && { workspaceFile, queryVars: withoutSecretValues(queryVars) }
+    const values = { queryVars: withoutSecretValues(queryVars), typedVars: [...typedVars] }
+    const ofTeam = workspaceFile && { workspaceFile, ...values }
     return {
       kind: 'sql',
       title,
@@ -223,13 +225,15 @@ function withoutSecretValues(values: NonNullable<WorkbenchTab['queryVars']>) {
 function restoredTab(entry: PersistedTab, defaultPageSize: number): WorkbenchTab {
   if (entry.kind === 'sql') {
     const { title, sql, cleanSql = '', fileName, workspaceFile, queryVars } = entry
+    // Earlier versions didn't note whose the values are, and one of the user's must not change unseen.
+    const { typedVars = Object.keys(queryVars ?? {}) } = entry
     return {
       ...createEmptyTab(defaultPageSize, title),
       sql,
       cleanSql,
       ...(fileName && { fileName }),
       ...(workspaceFile && { workspaceFile }),
-      ...(queryVars && { queryVars }),
+      ...(queryVars && { queryVars, typedVars }),
     }
   }
   if (entry.kind !== 'table') return { ...createEmptyTab(defaultPageSize), ...entry }

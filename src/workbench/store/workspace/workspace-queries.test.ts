@@ -103,6 +103,38 @@ test('a tab follows its file until it holds changes of its own', async () => {
   ])
 })
 
+test("a value that the user has typed outlives a teammate's change, and others follow the file", async () => {
+  const { session, bridge, showSnapshot, tabId } = await openQuery()
+  const { setQueryVar } = await import('../../editor/query-variables')
+  const shown = (id = tabId) => session.getState().tabs.find((tab) => tab.id === id)
+  const text = (value: string) => ({ mode: 'text', value }) as const
+  const change = async (rev: string, values: Record<string, string>, id = tabId) => {
+    const given = Object.entries(values).map(([name, value]) => [name, text(value)])
+    const changed = {
+      ...query,
+      rev,
+      sql: `${query.sql} -- ${rev}`,
+      variables: Object.fromEntries(given),
+    }
+    bridge.answers['workspace.readQuery'] = () => changed
+    showSnapshot({ ...workspace, queries: [{ ...query, rev }] } as never)
+    await vi.waitFor(() => expect(shown(id)?.sql).toBe(changed.sql))
+  }
+  setQueryVar(tabId, 'day', text('17'))
+  await change('r1', { day: '1', until: '5' })
+  expect(shown()?.queryVars).toMatchObject({ day: text('17'), until: text('5') })
+  expect(shown()?.varsReviewed).toBe(false) // nobody has seen the 5
+  setQueryVar(tabId, 'day', text('1')) // as in the file, and yet the user's own
+  await change('r2', { day: '2', until: '5' })
+  expect(shown()).toMatchObject({ queryVars: { day: text('1') }, varsReviewed: true })
+
+  await session.getState().connectSaved('b')
+  await session.getState().connectSaved('a')
+  const { id } = session.getState().tabs.find(({ title }) => title === 'Revenue')!
+  await change('r3', { day: '3', until: '6' }, id)
+  expect(shown(id)?.queryVars).toMatchObject({ day: text('1'), until: text('6') })
+})
+
 test('a query still belongs to its file after a look at another connection, and takes no secret there', async () => {
   const { session, bridge, saveLinkedTab, tabId, type } = await openQuery()
   type('select 2, :day, :api_token')

@@ -5,6 +5,7 @@
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { errorText } from '../../../shared/errors/error-text'
 import { parseWorkspaceConnectionId } from '../../../shared/workspace/workspace-connection-id'
+import type { SavedVariableValue, VariableValues } from '../../../shared/settings/variable-values'
 import type {
   WorkspaceQuery,
   WorkspaceQueryEntry,
@@ -13,7 +14,7 @@ import type {
 import { watchHand } from '../../base/hand-rests'
 import { ipc } from '../../base/ipc'
 import { patchTabById } from '../tabs/patch-tab'
-import type { WorkbenchTab } from '../session/workbench-tab'
+import type { TabPatch, WorkbenchTab } from '../session/workbench-tab'
 import { useSession } from '../use-session'
 import { listVariables } from '../variables/find-variables'
 import { pruneVariableValues } from '../variables/variable-value'
@@ -146,10 +147,19 @@ async function followFiles(): Promise<void> {
     const query = isUnchanged() && (await ipc.workspace.readQuery(file.path).catch(() => null))
     if (!query || !isUnchanged() || getState().snapshot?.id !== snapshot.id) continue
     const { sql, variables } = query
-    const queryVars = { ...sqlTab(id)?.queryVars, ...variables }
-    patchTabById(useSession.setState, id, { sql, cleanSql: sql, queryVars })
+    patchTabById(useSession.setState, id, { sql, cleanSql: sql, ...valuesFrom(variables, id) })
     link(id, query)
   }
+}
+
+/** The file's new values, but for those that the user has typed. One that changes is shown before the next run. */
+function valuesFrom(variables: VariableValues, tabId: string): TabPatch {
+  const { queryVars = {}, typedVars = [] } = sqlTab(tabId) ?? {}
+  const isOther = ([name, { mode, value }]: [string, SavedVariableValue]) =>
+    !typedVars.includes(name) && (queryVars[name]?.mode !== mode || queryVars[name].value !== value)
+  const changed = Object.entries(variables).filter(isOther)
+  if (changed.length === 0) return {}
+  return { queryVars: { ...queryVars, ...Object.fromEntries(changed) }, varsReviewed: false }
 }
 
 /** What the open workspace has said of queries that it no longer has, so that they can be written again as they were. */

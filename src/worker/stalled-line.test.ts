@@ -70,3 +70,27 @@ test.concurrent.for(['postgres', 'mysql'] as const)(
     expect((await driver.sidebandQuery('SELECT 1')).rows).toEqual([[1]])
   },
 )
+
+test.concurrent.for(['postgres', 'mysql'] as const)(
+  'whoever reconnects on a dead line on %s does not wait for locks of their own',
+  async (engine, { expect, onTestFinished }) => {
+    const { server, config, names } = await engines[engine]()
+    const relay = await startRelay(server)
+    const driver = createDriver(engine)
+    onTestFinished(async () => {
+      await driver.disconnect()
+      relay.stop()
+    })
+    const way = { host: '127.0.0.1', port: relay.port }
+    await driver.connect({ ...config, ...way } as ConnectionConfig)
+    await driver.query('CREATE TABLE goods (name varchar(20))')
+    await driver.query(`INSERT INTO goods VALUES ('old')`)
+    await driver.beginTransaction()
+    await driver.query(`UPDATE goods SET name = 'lost'`)
+    void relay.stall()
+    await driver.disconnect()
+    await driver.connect(config)
+    await driver.query(`UPDATE goods SET name = 'new'`)
+    expect(await names()).toEqual(['new'])
+  },
+)

@@ -10,6 +10,8 @@ export interface Relay {
   stall(): Promise<void>
   /** Ends the stall. What was sent meanwhile arrives now. */
   goOn(): void
+  /** The open connections fall silent for good, as when a VPN changes. New ones work. */
+  abandon(): void
   cut(): void
   stop(): void
   /** How often a client has said something after an answer had reached it, on all connections together. */
@@ -33,7 +35,10 @@ export async function startRelay(
   let hasHeard = () => {}
   let stalled: Promise<void> | undefined
   let goOn = () => {}
+  let era = 0
+  const never = new Promise<void>(() => {})
   const listener = createServer((client) => {
+    const openedIn = era
     let answeredBytes = 0
     let ownTrips = 1
     client.on('data', () => {
@@ -48,7 +53,7 @@ export async function startRelay(
       sockets.add(socket)
       socket.on('error', () => {}).on('close', () => sockets.delete(socket))
     }
-    const line = () => delayed(delayMs, () => stalled)
+    const line = () => delayed(delayMs, () => (openedIn < era ? never : stalled))
     client.pipe(line()).pipe(onward).pipe(line()).pipe(client)
   })
   await once(listener.listen(port || (await freePort()), '127.0.0.1'), 'listening')
@@ -64,6 +69,9 @@ export async function startRelay(
     goOn() {
       stalled = undefined
       goOn()
+    },
+    abandon() {
+      era++
     },
     cut,
     stop() {

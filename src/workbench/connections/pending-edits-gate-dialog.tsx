@@ -18,6 +18,7 @@ import {
   DialogTitle,
 } from '../ui/dialog'
 import { Notice } from '../ui/notice'
+import { openFreshSession } from './open-fresh-session'
 import { SQL_STAYS } from './sql-stays'
 
 /**
@@ -85,7 +86,9 @@ function Question({
       <DialogHeader>
         <DialogTitle>Uncommitted edits</DialogTitle>
         <DialogDescription>
-          {`You have ${count} pending ${plural(count, 'change')} buffered against the current connection. Commit or discard them before you ${action}.`}
+          {isBusy
+            ? `${count} pending ${plural(count, 'change')} ${plural(count, 'is', 'are')} being saved. If that hangs, reconnect: what is not saved stays here.`
+            : `You have ${count} pending ${plural(count, 'change')} buffered against the current connection. Commit or discard them before you ${action}.`}
         </DialogDescription>
       </DialogHeader>
       {error && <Notice tone="danger">{shown(error)}</Notice>}
@@ -93,14 +96,15 @@ function Question({
         <Button type="button" data-autofocus onClick={onCancel}>
           Cancel
         </Button>
-        <Button
-          type="button"
-          data-runs=""
-          disabled={isBusy}
-          onClick={() => void resolve('discard')}
-        >
-          Discard
-        </Button>
+        {isBusy ? (
+          <Button type="button" onClick={() => void openFreshSession()}>
+            Reconnect
+          </Button>
+        ) : (
+          <Button type="button" data-runs="" onClick={() => void resolve('discard')}>
+            Discard
+          </Button>
+        )}
         <Button
           type="button"
           variant="primary"
@@ -163,12 +167,19 @@ function TransactionQuestion({ action, onCancel }: { action: string; onCancel: (
 }
 
 function whatEnds(session: Session) {
-  const { safeRun, txnState } = session
+  const { safeRun, txnState, committingTabs } = session
   const isSafeRun = safeRunPending(safeRun)
   if (unseenWork(session).includes('commit')) {
     return {
       title: 'Stop the commit?',
       consequence: 'Its changes may be saved by now, or not. To know, let it finish',
+      verb: 'Stop it',
+    }
+  }
+  if (!isSafeRun && txnState === 'none' && committingTabs.length > 0) {
+    return {
+      title: 'Stop saving the changes?',
+      consequence: 'They stay staged, but may be saved by now. To know, let it finish',
       verb: 'Stop it',
     }
   }

@@ -133,6 +133,11 @@ export class MysqlConnection {
     // The server would go on with a statement whose client is gone, and even commit it.
     const kills = sessions.filter(({ isBusy }) => isBusy).map((session) => this.kill(session))
     await Promise.allSettled(kills)
+    const primary = this.#primary
+    // On a line that died silently, the server hears no good-bye, and keeps the locks.
+    if (primary && (primary.isBusy || primary.txnState !== 'none')) {
+      this.#leftover.note(this.#config!, primary.serverSide, primary.mayBeCommitting)
+    }
     this.#primary = undefined
     this.#aux = undefined
     this.#lostReason = undefined

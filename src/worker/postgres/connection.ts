@@ -280,6 +280,8 @@ export class PostgresConnection {
     await Promise.all(running.map((session) => this.#cancelling.cancel(session).catch(() => {})))
     const idle = Promise.all(running.map((session) => session.whenIdle()))
     await settledWithin(this.liveness.closeTimeoutMs, idle)
+    // On a line that died silently, the server hears no good-bye, and keeps the locks.
+    for (const session of all) this.#leftovers.note(this.#config!, session)
     await Promise.all(all.map((session) => session.end()))
   }
 

@@ -1,3 +1,4 @@
+import { openFreshSession } from '../../connections/open-fresh-session'
 import { cancelIsStuck, type QueryLifecycle } from '../../store/session/query-lifecycle'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
@@ -19,10 +20,10 @@ export function StuckCancelActions({ lifecycle }: { lifecycle: QueryLifecycle })
         type="button"
         size="xs"
         variant="ghost"
-        title={cancelNote ?? 'Drop the connection to stop the statement'}
-        onClick={() => void disconnect()}
+        title={cancelNote ?? 'Open the connection anew to stop the statement'}
+        onClick={() => void (runsOn ? disconnect() : openFreshSession())}
       >
-        {runsOn ? 'Disconnect' : 'Disconnect to stop it'}
+        {runsOn ? 'Disconnect' : 'Reconnect to stop it'}
       </Button>
     </span>
   )

@@ -18,7 +18,7 @@ const MOST_PAGES_TAKE_MS = 500
 
 const refusals = {
   unsupported: 'This engine cannot stop a running statement.',
-  failed: 'The server did not confirm the cancel. Try again, or disconnect to stop it.',
+  failed: 'The server did not confirm the cancel. Try again, or reconnect to stop it.',
   'no-session':
     'Only a second session could stop this statement, and the server lets this login open none. ' +
     'It runs to its end there, even if you disconnect.',
@@ -26,7 +26,7 @@ const refusals = {
 // SQLite has no server that could stop the statement, and another try would change nothing.
 const sqliteRefusal =
   'SQLite cannot stop this statement without losing uncommitted changes or temporary tables. ' +
-  'Disconnect to stop it anyway.'
+  'Reconnect to stop it anyway.'
 
 export interface CancelRefusal {
   readonly message: string

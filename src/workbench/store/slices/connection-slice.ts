@@ -157,12 +157,14 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     const reconnects = leadsBackTo(lastOpened, action, get())
     const leavesNothing = action.kind === 'disconnect' && connectionState !== 'connected'
     // Edits name their rows by key, so the next session with the same database can save them.
-    const keepsEdits = (reconnects || leavesNothing) && committingTabs.length === 0
+    const keepsEdits = reconnects || (leavesNothing && committingTabs.length === 0)
     if (pendingEditCount(pendingEditsByTab) > 0 && !keepsEdits) {
       set({ connectionActionGate: action })
       if (committingTabs.length > 0) void performOnceSaved(action)
     } else if (connectionState === 'connected' && isOpen) {
-      set({ connectionActionGate: { ...action, endsTransaction: true, reconnects } })
+      const question = { ...action, endsTransaction: true, reconnects } as const
+      set({ connectionActionGate: question })
+      if (committingTabs.length > 0) void performOnceSaved(question)
     } else if (!isAsked && leavesSqlBesideFiles(get(), action)) {
       set({ connectionActionGate: { ...action, leavesSql: true } })
     } else await perform(action)
@@ -294,9 +296,10 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
         const isLive = get().connectionState === 'connected'
         return isLive ? commitThenPerform(action) : refuseCommit(action)
       }
-      discardAllPendingEdits(set)
       set({ connectionActionGate: null })
-      await (action.endsTransaction || action.leavesSql ? perform(action) : performOrAsk(action))
+      if (action.endsTransaction || action.leavesSql) return perform(action) // it was no question about edits
+      discardAllPendingEdits(set)
+      await performOrAsk(action)
     },
 
     cancelConnectionAction: () => set({ connectionActionGate: null }),

@@ -40,6 +40,8 @@ describe.each(Object.entries(engines))('%s', (_, open) => {
     engine = await open()
     await engine.onServer('CREATE TABLE goods (id int PRIMARY KEY, name varchar(20))')
     await engine.onServer(`INSERT INTO goods VALUES (1, 'old')`)
+    await engine.onServer('CREATE TABLE people (id int PRIMARY KEY, town text, name text)')
+    await engine.onServer(`INSERT INTO people VALUES (1, 'Ulm', 'Ann')`)
     const relay = await startRelay(engine.server, 0, { delayMs: 150 })
     atEnd(relay.stop)
     app = await startApplication()
@@ -94,5 +96,19 @@ describe.each(Object.entries(engines))('%s', (_, open) => {
     await expect
       .poll(() => engine.onServer('SELECT name FROM goods'), { timeout: 10_000 })
       .toEqual([])
+  })
+
+  test('an edit does not go to another record that has taken the key meanwhile', async () => {
+    const { page } = app
+    await page.getByRole('treeitem', { name: 'people' }).click()
+    await page.getByRole('gridcell', { name: 'Ulm' }).click()
+    await page.keyboard.type('Graz')
+    await page.keyboard.press('Enter')
+    await engine.onServer('TRUNCATE TABLE people')
+    await engine.onServer(`INSERT INTO people VALUES (1, 'Ulm', 'Bob')`)
+    await pause()
+    await page.keyboard.press('Control+s')
+    await page.getByRole('dialog').getByText('was changed by someone else').waitFor()
+    expect(await engine.onServer('SELECT town FROM people')).toEqual([['Ulm']])
   })
 })

@@ -3,6 +3,7 @@
 
 import { CommitEditBatchRequest } from '../../shared/edits/edit-batch'
 import { withoutServerNames } from '../../shared/engines/server-operator'
+import { hasCode } from '../../shared/errors/error-code'
 import { errorText } from '../../shared/errors/error-text'
 import type { AppContext } from '../app-context'
 import type { Handlers } from './register-handlers'
@@ -52,7 +53,8 @@ export function editHandlers({ session, audit }: AppContext) {
         }
         return outcome
       } catch (failure) {
-        record(() => ({ error: errorText(failure) }))
+        // The page builds those anew and sends them again.
+        if (!hasCode(failure, 'EDITS_OUTDATED')) record(() => ({ error: errorText(failure) }))
         throw failure
       }
     },

@@ -63,6 +63,8 @@ export interface SessionParts {
 }
 
 const CANCELLED_UNSENT = 'Cancelled before anything was sent. Nothing was changed.'
+const EDITS_OUTDATED =
+  'The connection was opened anew before the changes were sent, so nothing was saved. Commit them again.'
 const LOOK_UP = { kind: 'sidebandQuery', sql: 'SELECT 1', timeoutMs: 5_000 } as const
 
 export class DatabaseSession implements RecoverableSession {
@@ -208,7 +210,15 @@ export class DatabaseSession implements RecoverableSession {
         ? { ...prepared, connectionGen: now }
         : prepared
     switch (request.kind) {
-      case 'commitEditBatch':
+      case 'commitEditBatch': {
+        const { connectionGen, updates } = request
+        const isOfExistingRows = updates.some(({ kind = 'insert' }) => kind !== 'insert')
+        // The same keys may stand for other records by now, which only the page can compare.
+        if (this.#continued.has(connectionGen) && isOfExistingRows) {
+          throw errorWithCode('EDITS_OUTDATED', EDITS_OUTDATED)
+        }
+        return renewed(request)
+      }
       case 'safeRunStart':
         return renewed(request)
       case 'applyDdl':

@@ -3,6 +3,7 @@
 
 const ERROR_CODES = [
   'COMPARE_ONLY_READS',
+  'EDITS_OUTDATED', // they were made ready for a session that is lost, and not sent
   'EDITS_UNDONE', // the staged edits of a grid: none of them is saved
   'JOB_CANCELLED', // an export or import
   'REQUEST_CANCELLED', // of OpenSearch

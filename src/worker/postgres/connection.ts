@@ -205,7 +205,8 @@ export class PostgresConnection {
       // Only a pooler makes it necessary to wait for the second session: the two tell how it works.
       const aux = primary.isPooled ? await opening : undefined
       const pooling = await findPooling(aux ? [primary, aux] : [primary])
-      if (pooling === 'transaction') await assertKeepsTransactions(primary)
+      primary.changesServer = pooling === 'transaction'
+      if (primary.changesServer) await assertKeepsTransactions(primary)
       await this.#leftovers.end(config, aux ?? primary, this.#cancelTimeoutMs)
       const sessions = aux ? [primary, aux] : [primary]
       // One after the other: they might create the same things.

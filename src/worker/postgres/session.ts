@@ -40,6 +40,8 @@ export class PostgresSession {
   serverVersion = 0
   /** A pooler gives the server's sessions to other programs too, so no setting of ours may stay behind there. */
   isPooled = false
+  /** The pooler lends another session of the server for each transaction. */
+  changesServer = false
   /** The user's time limit, as far as the session has it. */
   appliedTimeoutMs = 0
   /** The limit that holds without one of the user. */
@@ -230,11 +232,11 @@ export class PostgresSession {
   }
 
   /**
-   * Whether a new statement is sent while a question aside is still out. A pooler may lend another session for it, and a
-   * cancel would then miss it.
+   * Whether a new statement is sent while a question aside is still out. Where the server's session may change between
+   * the two, a cancel would miss it.
    */
   get #isOnlyAsked(): boolean {
-    return !this.isPooled && this.#aside !== undefined && this.#openStatements.size === 1
+    return !this.changesServer && this.#aside !== undefined && this.#openStatements.size === 1
   }
 
   #mayBeSent(): Promise<unknown> | undefined {

@@ -39,7 +39,11 @@ export function RunProgressPanel({ tabId, lifecycle }: RunProgressPanelProps) {
           {ahead} uses this connection. This starts as soon as it is done.
         </span>
       )}
-      {notice && <NoticeLine notice={notice} />}
+      {notice && (
+        <span className="max-h-40 max-w-90 overflow-y-auto text-left">
+          <NoticeLine notice={notice} />
+        </span>
+      )}
       {phase === 'cancelling' ? (
         <>
           {cancelNote && <span className="max-w-90 text-12">{cancelNote}</span>}

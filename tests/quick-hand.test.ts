@@ -159,7 +159,6 @@ test.each(Object.entries(engines))(`%s, seed ${SEED}`, async (_, open) => {
       how === 'DELETE' ? !hand.deleted.has(id) : !value.startsWith(`${id} ${place} `),
     )
     .map(({ how, id, place, value }) => `${how} ${id} ${place}: ${value}`)
-  if (process.env.KETREL_STEPS) console.log(`${arrived.length} writes arrived`)
   expect(astray, `after:\n${hand.did.join('\n')}`).toEqual([])
   expect(arrived.length).toBeGreaterThan(0)
   await close()
@@ -299,6 +298,7 @@ async function quickHand(page: Page, random: () => number) {
     const wayMs = 200 + random() * 150
     const choice = random()
     for (;;) {
+      await page.mouse.move(random() * 100, 300) // it sets out, and looks where to
       const places = await hand.evaluate(({ look }, selector) => look(selector), selector)
       const place = places[Math.floor(choice * places.length)]
       if (!place) return undefined

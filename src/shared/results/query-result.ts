@@ -78,7 +78,8 @@ export const QueryResult = z.object({
   boundSql: unchecked<string>(), // set there too: with the values of its query variables written in, except secrets
   secretValues: unchecked<VariableValues>(), // of the variables left in it: to read the rows again, never to be stored
   // Set there too, for the page of a table:
-  places: unchecked<object>(), // the same one for as long as each row stands where it stood
+  places: unchecked<{ readonly page: number }>(), // the same one for as long as each row stands where it stood
+  wasSaved: unchecked<boolean>(), // since the page was read, so that rows of the next one may have moved up
   deletedRows: unchecked<ReadonlySet<number>>(), // deleted since they were read, by their indexes
   newRows: unchecked<ReadonlyMap<number, string>>(), // of these, the places of staged new rows, with their ids
 })

@@ -155,7 +155,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
 
   const isRunning = tab.queryRunState === 'running'
   // A table that is only read again keeps its rows.
-  const isAboutToGo = tab.kind === 'table' ? tab.awaitedRows === 'others' : isRunning
+  const isAboutToGo = isRunning && (tab.kind !== 'table' || tab.awaitedRows === 'others')
   const total = tab.kind === 'table' ? (tab.totalRowCount ?? rows.length) : result.rows.length
   const firstNumber = tab.page * tab.pageSize + 1
   return (

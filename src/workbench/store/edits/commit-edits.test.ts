@@ -242,6 +242,27 @@ test('copied and pasted rows get their own key and computed values', async () =>
   expect(stored).toEqual(['1 4 8', '2 4 8', '3 5 10'])
 })
 
+test('a copy is there at once, and is saved whole with what was staged by then', async () => {
+  const { server, store, loaded, edit, edits } = await open(
+    'postgres',
+    'CREATE TABLE t (id int GENERATED ALWAYS AS IDENTITY PRIMARY KEY, a int, hidden int)',
+    'INSERT INTO t (a, hidden) VALUES (4, 7)',
+  )
+  store().toggleColumnHidden('hidden')
+  await loaded()
+  const copying = store().duplicateRow(0)
+  const [copy] = edits()
+  if (copy?.kind !== 'insert') throw new Error('There is no copy yet.')
+  store().insertRows([copy.values], copy.copied) // a copy of the copy, which lacks the same
+  store().updatePendingInsert(copy.id, 'a', '5')
+  const saving = store().commitPendingEdits()
+  edit(0, 'a', '9')
+  await Promise.all([copying, saving])
+  const stored = await server.elsewhere(`SELECT concat_ws(' ', id, a, hidden) FROM t ORDER BY id`)
+  expect(stored).toEqual(['1 4 7', '2 5 7', '3 4 7'])
+  expect(edits()).toMatchObject([{ column: 'a', newValue: '9' }])
+})
+
 test('the selected cell stays selected after a commit, and no other row takes its place', async () => {
   const { server, store, tab, loaded, edit, commit } = await open(
     'sqlite',

@@ -391,7 +391,7 @@ function showSaved(
     deletedRows.delete(place)
     newRows.delete(place)
   }
-  const shown = { ...tab.queryResult, rows, deletedRows, newRows }
+  const shown = { ...tab.queryResult, rows, deletedRows, newRows, wasSaved: true }
   // Each row stays where it is, and with it all that the user has selected. Only where new rows are saved one by one,
   // some may overtake others that failed.
   const staged = stagedBelow(tab.queryResult, pendingInsertsFor(tabId, pendingEditsByTab))
@@ -399,7 +399,10 @@ function showSaved(
   const isInOrder = savedBelow.every(({ id }, at) => staged[at]?.id === id)
   const isAmongThese = (tab.selectedCell?.row ?? 0) >= before.length
   patchTabById(set, tabId, {
-    ...resultPatch([isInOrder ? shown : { ...shown, places: {} }], 0),
+    ...resultPatch(
+      [isInOrder ? shown : { ...shown, places: { page: tab.page, ...shown.places } }],
+      0,
+    ),
     selectedCell: isInOrder || !isAmongThese ? tab.selectedCell : null,
     selectedRows: new Set([...tab.selectedRows].filter((index) => !gone.includes(index))),
   })

@@ -19,13 +19,11 @@ export function noteSuccessor(before: Row, now: Row, savedCols: readonly number[
 
 /** The row as it was shown, with the values that the user has saved in it since. */
 export function rowAsSeen(shown: Row): Row {
-  const seen = [...shown]
-  let isSaved = false
+  let seen: Row | undefined
   for (let next = successors.get(shown); next; next = successors.get(next.row)) {
-    for (const col of next.savedCols) seen[col] = next.row[col]
-    isSaved ||= next.savedCols.length > 0
+    for (const col of next.savedCols) (seen ??= [...shown])[col] = next.row[col]
   }
-  if (!isSaved) return shown
+  if (!seen) return shown
   noteSameReading(shown, seen)
   return seen
 }

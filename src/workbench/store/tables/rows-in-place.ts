@@ -22,6 +22,17 @@ import { operatorSchemas } from './table-key'
 
 const ROWS_PER_LOOKUP = 100 // the server compares each with all
 
+/** The rows of the page that were not among those shown. */
+export function unseenRows(
+  shown: QueryResult | null,
+  read: QueryResult,
+  pkNames: readonly string[],
+): Row[] {
+  const shownKeys = new Set(shown && rowKeys(shown, pkNames))
+  const keys = rowKeys(read, pkNames)
+  return read.rows.filter((_, index) => keys[index] !== undefined && !shownKeys.has(keys[index]))
+}
+
 export interface InPlaceOptions {
   readonly pkNames: readonly string[]
   readonly staged: readonly NewRow[] // they are shown below the others, and stay where they are, too
@@ -95,7 +106,8 @@ export async function rowsInPlace(
   const added = read.rows.filter(
     (row, index) => isNew(row, index) && (withAllNew || index > lastShown),
   )
-  if (added.length === 0) return { ...shown, rows, deletedRows: gone }
+  const result = { ...shown, rows, deletedRows: gone, wasSaved: false }
+  if (added.length === 0) return result
 
   // Staged rows keep their places above the added ones. Until they are saved, these count as deleted.
   const newRows = new Map(shown.newRows)
@@ -104,5 +116,5 @@ export async function rowsInPlace(
     newRows.set(rows.length, id)
     rows.push(shown.columns.map(({ name }) => ownValue(values, name)))
   }
-  return { ...shown, rows: [...rows, ...added], deletedRows: gone, newRows }
+  return { ...result, rows: [...rows, ...added], newRows }
 }

@@ -357,13 +357,18 @@ export class PostgresConnection {
   followSearchPath(): void {
     const sessions = this.#sessions
     if (!sessions?.primary.mayHaveOtherPath || sessions.primary.isAborted || this.holder) return
-    sessions.primary.mayHaveOtherPath = false
+    const { primary } = sessions
+    // There, no other path lasts longer than a transaction, and the next statement would wait for the answer.
+    if (primary.changesServer && sessions.path) return
+    // The question would be the first to read, and the server then refuses SET TRANSACTION ISOLATION LEVEL.
+    if (primary.isInTransaction && !primary.hasRead) return
+    primary.mayHaveOtherPath = false
     const tell = (path: ReadPath) => {
       if (this.#sessions !== sessions || isDeepStrictEqual(sessions.path, path)) return
       sessions.path = path
       this.onSearchPath({ ...path, connectionGen: this.generation })
     }
-    readSearchPath(sessions.primary).then(tell, () => {}) // a lost connection is reported by itself
+    readSearchPath(primary).then(tell, () => {}) // a lost connection is reported by itself
   }
 
   assertNoSafeRun(): void {

@@ -47,8 +47,9 @@ test.each([
     ['SELECT 1', 'public'],
     ['SET search_path = app, public', 'app,public'],
     ['BEGIN', 'app,public'],
-    ['SET TRANSACTION ISOLATION LEVEL SERIALIZABLE', 'app,public'], // not allowed behind a question
-    [`SET LOCAL "search_path" = 'other'`, 'other'],
+    [`SET LOCAL "search_path" = 'other'`, 'app,public'], // the question would be the first to read
+    ['SET TRANSACTION ISOLATION LEVEL SERIALIZABLE', 'app,public'],
+    ['SELECT 1', 'other'],
     ['SAVEPOINT s', 'other'],
     ['SET search_path = app', 'app'],
     ['ROLLBACK TO s', 'other'],
@@ -69,6 +70,28 @@ test.each([
   const said: unknown[] = []
   for (const [sql] of steps) said.push([sql, await run(sql)])
   expect(said).toEqual(steps)
+})
+
+test('a transaction is told how to read after its search path, also behind COMMIT AND CHAIN', async () => {
+  const { driver } = await openDriver('postgres18')
+  for (const start of ['BEGIN', 'COMMIT AND CHAIN']) {
+    await driver.query(start)
+    await driver.query('SET LOCAL search_path = app')
+    await driver.query('SET TRANSACTION ISOLATION LEVEL REPEATABLE READ')
+    const { rows } = await driver.query('SELECT place FROM customer')
+    expect(rows).toEqual([['app']])
+  }
+})
+
+test('behind a pooler by transaction, no statement waits for the question', async () => {
+  const relay = await startRelay(servers.pgbouncer.transaction)
+  onTestFinished(() => relay.stop())
+  const way = { ...servers.pgbouncer.transaction, port: relay.port }
+  const { driver, told } = await openDriver('postgres18', way)
+  await driver.query('SELECT 1')
+  const before = relay.roundTrips
+  for (const sql of ['BEGIN', 'COMMIT', 'BEGIN', 'COMMIT']) await driver.query(sql)
+  expect([relay.roundTrips - before, told]).toEqual([4, ['public']])
 })
 
 test('the next statement does not wait for the answer, and the assistant follows it', async () => {

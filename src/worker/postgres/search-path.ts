@@ -26,6 +26,14 @@ export function mayChangeSearchPath(statement: string): boolean {
 const NAMES_IT = /search_path|\b(?:schema|role|authorization|reset|discard)\b/i
 const ENDS_OR_RUNS = /^(?:commit|end|rollback|abort|prepare|call|do|execute)$/
 
+/** Whether a transaction that begins with the statement may still be told how to read. */
+export function readsNothing(statement: string): boolean {
+  return READS_NOTHING.test(leadingKeyword(statement.slice(0, 100_000)))
+}
+
+const READS_NOTHING =
+  /^(?:begin|start|set|reset|show|savepoint|release|rollback|lock|listen|unlisten|notify)$/
+
 export async function readSearchPath(session: PostgresSession): Promise<ReadPath> {
   const { rows } = await sparingTransaction(session, (frame) =>
     session.run(PATH_SQL, [], { ...frame, isAside: true }),

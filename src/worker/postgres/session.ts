@@ -9,7 +9,7 @@ import { hangUp, type DialedSession } from './dial'
 import { isUtf8, withEncodingHint } from './foreign-encoding'
 import { KeptRole } from './kept-role'
 import { reportedSetting } from './reported-settings'
-import { mayChangeSearchPath } from './search-path'
+import { mayChangeSearchPath, readsNothing } from './search-path'
 import {
   Statement,
   whole,
@@ -63,6 +63,8 @@ export class PostgresSession {
   reachesFiles = false
   /** Whether the session may look up plain names elsewhere than it was last known to. */
   mayHaveOtherPath = true
+  /** Until a transaction reads something, the user may still set how it reads, such as REPEATABLE READ. */
+  hasRead = false
   readonly #openStatements = new Set<Statement>()
   #aside: Statement | undefined // does not count as open, since nobody asked for it
   readonly #onIdle: (() => void)[] = []
@@ -210,7 +212,7 @@ export class PostgresSession {
       clearTimeout(limit?.timer)
       this.#openStatements.delete(statement)
       if (this.#aside === statement) this.#aside = undefined
-      else this.mayHaveOtherPath ||= mayChangeSearchPath(sql)
+      else this.#noteEffects(sql)
       if (!this.isBusy) for (const resolve of this.#onIdle.splice(0)) resolve()
       return this.owner.hear(
         this,
@@ -229,6 +231,12 @@ export class PostgresSession {
     if (options.isAside) this.#aside = statement
     else this.#openStatements.add(statement)
     return statement
+  }
+
+  #noteEffects(sql: string): void {
+    this.mayHaveOtherPath ||= mayChangeSearchPath(sql)
+    const isSameTransaction = this.isInTransaction && !/\band\s+chain\b/i.test(sql.slice(0, 200))
+    this.hasRead = isSameTransaction && (this.hasRead || !readsNothing(sql))
   }
 
   /**

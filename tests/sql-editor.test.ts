@@ -207,6 +207,14 @@ test('an arrow key leaves the line after a finished word', async () => {
   }
 })
 
+test('a finished name is still corrected, since some engines find it in its own letters only', async () => {
+  await write('')
+  await app.page.keyboard.type('select * from ORDERS')
+  await suggestion('orders').waitFor()
+  await app.page.keyboard.press('Tab')
+  await expect.poll(shownText).toBe('select * from orders')
+})
+
 test('a bracket that is closed by hand on a later line is not there twice', async () => {
   await write('create table t (\nid int default abs(\n1\n),\nnote text\n);')
   const lines = ['create table t (', '  id int default abs(', '    1', '  ),', '  note text', ');']

@@ -42,10 +42,14 @@ export function registerSqlCompletion(languageId: string, engine: SqlEngine): vo
         typed.replace(OPENING_QUOTE, ''),
         completions,
       )
-      // An open list holds the arrow keys, which shall leave the line after a finished word.
+      // An open list holds the arrow keys, which shall leave the line after a finished word. A name in other letters is none:
+      // some engines would not find it.
+      const [best] = fitting
+      const written = model.getValueInRange(range)
       const isFinished =
         fitting.length === 1 &&
-        fitting[0]!.insert.toLowerCase() === model.getValueInRange(range).toLowerCase()
+        (best!.insert === written ||
+          (best!.kind === 'keyword' && best!.insert.toLowerCase() === written.toLowerCase()))
       if (isFinished) return { suggestions: [], incomplete: true }
       return {
         suggestions: fitting.map((suggestion, index) => itemOf(suggestion, index, range, typed)),

@@ -261,6 +261,10 @@ describe('a login with limits', () => {
   test.each([2, 1])('%i sessions are enough', async (sessions) => {
     const tellsWait = expect.objectContaining({ kind: 'pgNotice', notice: WAITS_FOR_SIDE_READ })
     await connect(await login(`CONNECTION LIMIT ${sessions}`))
+    const filePath = join(tmpdir(), `${database}.json`)
+    const moods = `SELECT 'sad'::mood, id FROM items, generate_series(1, 5000)`
+    await worker.ask('exportQuery', { sql: moods, format: 'json', filePath })
+    expect(JSON.parse(readFileSync(filePath, 'utf8'))).toHaveLength(15_000)
     const sideRead = (sql: string) =>
       worker.ask('sidebandQuery', { sql, timeoutMs: 9_000, readsTables: true })
     const [own, { result }] = await Promise.all([

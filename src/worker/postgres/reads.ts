@@ -134,7 +134,10 @@ interface CappedOptions extends Pick<ReadManner, 'frame' | 'hasAliases'> {
   readonly maxBytes?: number | undefined
 }
 
-/** Fetches the next batch while the consumer writes the last. */
+/**
+ * Fetches the next batch while the consumer writes the last. No file depends on the names of the database's own types
+ * or on the table of a column, so these are not asked for: until the last row, the session answers nothing else.
+ */
 export async function* streamRows(
   connection: PostgresConnection,
   session: PostgresSession,
@@ -150,7 +153,7 @@ export async function* streamRows(
   })) {
     const { fields, rows, written } = whole(batch)
     const isFirst = columns === undefined
-    columns ??= await describeColumns(connection, session, fields)
+    columns ??= fields.map(toColumn)
     if (isFirst || rows.length > 0 || written?.rowCount) yield { columns, rows, written }
   }
 }
@@ -250,7 +253,7 @@ async function describeColumns(
   connection: PostgresConnection,
   session: PostgresSession,
   fields: readonly Field[],
-  { hasAliases = true } = {},
+  { hasAliases = true }: Pick<ReadManner, 'hasAliases'>,
 ): Promise<ColumnMeta[]> {
   const columns = fields.map(toColumn)
   const { customTypes, sourceNames } = connection

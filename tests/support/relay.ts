@@ -22,12 +22,12 @@ export interface Relay {
 
 /**
  * Starts a relay. With the port of a stopped one, it takes its place. `delayMs` delays everything in each
- * direction, as on the way to a distant server.
+ * direction, as on the way to a distant server, and each connection carries no more than `bytesPerSecond`.
  */
 export async function startRelay(
   server: { host: string; port: number },
   port = 0,
-  { delayMs = 0 } = {},
+  { delayMs = 0, bytesPerSecond = Infinity } = {},
 ): Promise<Relay> {
   const sockets = new Set<Socket>()
   let roundTrips = 0
@@ -53,7 +53,7 @@ export async function startRelay(
       sockets.add(socket)
       socket.on('error', () => {}).on('close', () => sockets.delete(socket))
     }
-    const line = () => delayed(delayMs, () => (openedIn < era ? never : stalled))
+    const line = () => delayed(delayMs, bytesPerSecond, () => (openedIn < era ? never : stalled))
     client.pipe(line()).pipe(onward).pipe(line()).pipe(client)
   })
   await once(listener.listen(port || (await freePort()), '127.0.0.1'), 'listening')
@@ -87,7 +87,11 @@ export async function startRelay(
   }
 }
 
-function delayed(delayMs: number, stalled: () => Promise<void> | undefined): Duplex {
+function delayed(
+  delayMs: number,
+  bytesPerSecond: number,
+  stalled: () => Promise<void> | undefined,
+): Duplex {
   const later = new PassThrough()
   const arrive = async (deliver: () => void) => {
     if (delayMs > 0) await new Promise((resolve) => setTimeout(resolve, delayMs))
@@ -95,9 +99,10 @@ function delayed(delayMs: number, stalled: () => Promise<void> | undefined): Dup
     deliver()
   }
   const earlier = new Writable({
-    write(chunk, _encoding, done) {
+    write(chunk: Buffer, _encoding, done) {
       void arrive(() => later.write(chunk))
-      done()
+      if (bytesPerSecond === Infinity) done()
+      else setTimeout(done, (chunk.length / bytesPerSecond) * 1_000)
     },
     final(done) {
       void arrive(() => later.end())

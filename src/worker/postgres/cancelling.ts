@@ -33,8 +33,22 @@ export class Cancelling {
     return cancel
   }
 
+  /**
+   * Whether a session lives until the work ends. It does as long as the server works for it, or bytes arrive: of a large
+   * answer, much is still on its way when the server has long sent the last of it.
+   */
+  async livesUntil(session: PostgresSession, work: Promise<unknown>): Promise<boolean> {
+    for (;;) {
+      const { bytesRead } = session
+      const isSilent = () => session.bytesRead === bytesRead
+      if (await settledWithin(this.connection.closeTimeoutMs(), work)) return true
+      // The answer may also come while we ask.
+      if (isSilent() && !(await this.#isWorking(session)) && isSilent()) return false
+    }
+  }
+
   /** Whether the server still works for a session that does not answer. Asked in a session of its own. */
-  async isWorking({ backend, isPooled, dialed }: PostgresSession): Promise<boolean> {
+  async #isWorking({ backend, isPooled, dialed }: PostgresSession): Promise<boolean> {
     const allowTls = this.connection.usesTls()
     if (allowTls === undefined) return false
     const ask = async () => {
@@ -54,13 +68,15 @@ export class Cancelling {
   async #sendCancel(target: PostgresSession): Promise<void> {
     const { connection } = this
     const statements = target.openStatements
+    const { bytesRead } = target
     try {
       await requestCancel(connection.config(), target.dialed, connection.cancelTimeoutMs())
       for (const statement of statements) statement.cancel()
       void this.#expectEnd(target, statements)
     } catch (error) {
       const isUnanswered = error instanceof DOMException && error.name === 'TimeoutError'
-      if (isUnanswered) this.#hangUp(target, connection.cancelTimeoutMs())
+      const isSilent = target.bytesRead === bytesRead
+      if (isUnanswered && isSilent) this.#hangUp(target, connection.cancelTimeoutMs())
       console.error(`[ketrel] postgres cancel (${target.role}) failed:`, error)
       throw new CancelFailedError(errorText(error), { cause: error })
     }
@@ -72,9 +88,8 @@ export class Cancelling {
    */
   async #expectEnd(target: PostgresSession, cancelled: readonly Statement[]): Promise<void> {
     const isRunning = () => target.openStatements.some((statement) => cancelled.includes(statement))
-    do await settledWithin(this.connection.closeTimeoutMs(), target.whenIdle())
-    while (isRunning() && (await this.isWorking(target)))
-    if (isRunning()) this.#hangUp(target, this.connection.closeTimeoutMs())
+    if ((await this.livesUntil(target, target.whenIdle())) || !isRunning()) return
+    this.#hangUp(target, this.connection.closeTimeoutMs())
   }
 
   #hangUp(target: PostgresSession, silentMs: number): void {

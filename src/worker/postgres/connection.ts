@@ -454,10 +454,9 @@ export class PostgresConnection {
   /** Closes what was not read to its end. A server that is gone never answers, so this is bounded. */
   async closeStatement(session: PostgresSession, statement: Statement): Promise<void> {
     const closed = statement.close()
-    const { closeTimeoutMs } = this.liveness
-    while (!session.holdsTransaction && !(await settledWithin(closeTimeoutMs, closed))) {
-      // Closing commits, and deferred constraints or a distant standby may take their time.
-      if (!(await this.#cancelling.isWorking(session))) this.#lose(session, hungUp(closeTimeoutMs))
+    // Closing commits, and deferred constraints or a distant standby may take their time.
+    if (!session.holdsTransaction && !(await this.#cancelling.livesUntil(session, closed))) {
+      this.#lose(session, hungUp(this.liveness.closeTimeoutMs))
     }
     await closed
   }

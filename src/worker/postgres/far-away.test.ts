@@ -119,3 +119,21 @@ test('a cancel that takes the server a while does not end the connection', async
   await running
   expect(connection.txnState).toBe('active')
 })
+
+test('a page that is cancelled while its rows are on their way keeps the session', async () => {
+  const relay = await startRelay(servers.postgres15, 0, { bytesPerSecond: 500_000 })
+  onTestFinished(() => relay.stop())
+  const limits = { idleProbeAfterMs: 15_000, probeTimeoutMs: 5_000, cancelTimeoutMs: 3_000 }
+  const driver = new PostgresDriver(new PostgresConnection({ ...limits, closeTimeoutMs: 300 }))
+  onTestFinished(() => driver.disconnect())
+  const way = { host: '127.0.0.1', port: relay.port }
+  const settings = { ...way, ssl: true, tls: { mode: 'require' as const } }
+  await driver.connect(postgresConfig('postgres15', 'postgres', settings))
+  await driver.query('CREATE TEMP TABLE kept AS SELECT 1')
+  const page = driver.query(`SELECT repeat('x', 100000) FROM generate_series(1, 20) LIMIT 20`)
+  await new Promise((resolve) => setTimeout(resolve, 500)) // the server has sent all of it
+  expect(await driver.cancelQuery()).toBe(true)
+  const next = driver.query('TABLE kept')
+  await page
+  expect((await next).rows).toEqual([[1]])
+})

@@ -1,6 +1,7 @@
 // One of our sessions on a PostgreSQL server. Every statement goes through `run` or `open`, so the session
 // knows whether it is busy and its owner hears of every sign of life and of every farewell.
 
+import type { Socket } from 'node:net'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import type { TxnState } from '../../shared/history/txn-state'
 import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
@@ -83,6 +84,11 @@ export class PostgresSession {
 
   get isBusy(): boolean {
     return this.#openStatements.size > 0
+  }
+
+  /** How much the server has sent so far. */
+  get bytesRead(): number {
+    return (this.client.connection.stream as Socket).bytesRead
   }
 
   /** The transaction may be saved by now, although the server has not said so. */

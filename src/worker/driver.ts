@@ -92,8 +92,8 @@ export interface QueryOptions {
   /** SQLite looks at no foreign keys, from here to the end of the transaction. */
   readonly foreignKeysOff?: boolean | undefined
   /**
-   * A change of a structure, which the user's time limit does not end, on MySQL and SQLite. On MySQL, it gives up soon
-   * when somebody uses the table.
+   * A change of a structure, which the user's time limit does not end, on MySQL and SQLite. On MySQL, it doesn't
+   * begin while somebody uses the table.
    */
   readonly isUnlimited?: boolean | undefined
   readonly isWhole?: boolean | undefined

@@ -10,10 +10,12 @@ import { Button } from '../ui/button'
 import { Checkbox } from '../ui/checkbox'
 import { CodeBlock } from '../ui/code-block'
 import { FieldError } from '../ui/field-error'
+import { Hint } from '../ui/hint'
 import { Input } from '../ui/input'
 import { ChoiceLabel } from '../ui/label'
 import { Pill } from '../ui/pill'
 import { shortcut } from '../ui/shortcut'
+import { useNow } from '../ui/use-now'
 import { applyChange, followRenamedTable } from './apply-change'
 import { followColumns } from './follow-columns'
 import { tellFailureElsewhere } from './tell-failure-elsewhere'
@@ -37,6 +39,7 @@ interface ChangePanelProps {
   onRenaming: (renaming: Renaming | null) => void
 }
 
+const LONG_WAIT_MS = 8_000 // a table that is in use from the beginning has refused the change by then
 const EMPTY_COLUMN: NewColumn = { name: '', type: 'TEXT', notNull: false, defaultExpr: '' }
 
 /** Adds a column, or gives the table or a column another name. The statement is shown before it runs. */
@@ -123,8 +126,21 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
         </Button>
       </div>
       {(sentSql ?? pendingSql) && <CodeBlock>{sentSql ?? pendingSql}</CodeBlock>}
+      {isBusy && <LongWaitHint table={table} />}
       {error && <FieldError>{shown(error)}</FieldError>}
     </form>
+  )
+}
+
+/** Says after a while whom a change may wait for, and that others wait behind it: its end needs the table alone. */
+function LongWaitHint({ table }: { table: string }) {
+  const [since] = useState(Date.now)
+  const isLong = useNow(1_000) - since >= LONG_WAIT_MS
+  return (
+    <Hint role="status" className={isLong ? 'wrap-anywhere' : 'hidden'}>
+      This may be waiting until nobody else uses {table}. Whoever needs the table meanwhile waits
+      too.
+    </Hint>
   )
 }
 

@@ -942,7 +942,7 @@ test('a change of a table in use gives up soon, and says for whom it waited', as
   const limit = () => rowsOf('SELECT @@lock_wait_timeout')
   const before = await limit()
   const change = () =>
-    worker.ask('query', { sql: 'ALTER TABLE items ADD COLUMN x int', isUnlimited: true })
+    worker.ask('query', { sql: 'ALTER TABLE `items` ADD COLUMN x int', isUnlimited: true })
   await expect(change()).rejects.toThrow(
     /^The table is in use by another session. The oldest open transaction is that of \w+@\S+ since \d\d:\d\d$/,
   )
@@ -950,4 +950,26 @@ test('a change of a table in use gives up soon, and says for whom it waited', as
   await reader.query('COMMIT')
   await change()
   await worker.query('ALTER TABLE items DROP COLUMN x')
+})
+
+test('a change that has done its work waits for those who began to read meanwhile', async () => {
+  await onServer('CREATE TABLE slow AS SELECT seq FROM seq_1_to_20')
+  const reader = await createConnection({ ...servers.mariadb, database })
+  onTestFinished(() => reader.end())
+  const copied = `SHA2(CONCAT(seq, REPEAT('x', 9000000)), 512)`
+  const sql = `ALTER TABLE \`slow\` ADD COLUMN x char(128) AS (${copied}) STORED`
+  const change = worker.ask('query', { sql, isUnlimited: true })
+  const state = async () =>
+    String(
+      await onServer(`SELECT state FROM information_schema.processlist
+      WHERE db = DATABASE() AND info LIKE 'ALTER%'`),
+    )
+  await expect.poll(state).toBe('copy to tmp table')
+  await reader.query('START TRANSACTION')
+  await reader.query('SELECT * FROM slow')
+  await expect.poll(state, { timeout: 20_000 }).toBe('Waiting for table metadata lock')
+  await new Promise((resolve) => setTimeout(resolve, 6_000))
+  await reader.query('COMMIT')
+  await change
+  expect(await rowsOf('SELECT COUNT(x) FROM slow')).toEqual([[20]])
 })

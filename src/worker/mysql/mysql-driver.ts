@@ -37,10 +37,10 @@ import {
   ONLY_READS_HERE,
   PARAMS_NEED_ONE_STATEMENT,
 } from '../statement-refusals'
+import { assertTableIsFree } from './assert-table-is-free'
 import { MysqlConnection } from './connection'
 import { savingEdits } from './edit-session'
 import { withExactFloats } from './exact-floats'
-import { givingUpSoon } from './giving-up-soon'
 import { introspectMysql } from './introspect'
 import { readBounded, streamRows } from './reads'
 import { withRowCount } from './row-count'
@@ -103,10 +103,12 @@ export class MysqlDriver implements SqlEngineDriver {
 
   query(...question: Parameters<SqlEngineDriver['query']>): Promise<QueryResult> {
     return this.#connection.usePrimary(async () => {
-      const run = () => this.#query(...question)
-      const isUnlimited = question[2]?.isUnlimited
-      if (!isUnlimited) return run()
-      return givingUpSoon(await this.#connection.checkOutPrimary({ isUnlimited }), run)
+      const [sql, , { isUnlimited } = {}] = question
+      if (isUnlimited) {
+        const primary = await this.#connection.checkOutPrimary({ isUnlimited })
+        await beforeSending(() => assertTableIsFree(primary, sql))
+      }
+      return this.#query(...question)
     })
   }
 

@@ -66,3 +66,10 @@ test.each<[ConnectionEngine, string, string, boolean]>([
   )
   expect(outcome).toBe(isRefused)
 })
+
+test('nobody is told to insert a row again for its number', async () => {
+  const send = await successorOf('mysql', ['INSERT INTO a VALUES (1)'])
+  const refusal = await send('INSERT INTO b VALUES (LAST_INSERT_ID())').catch(String)
+  expect(refusal).toContain('look whether its rows are there')
+  expect(refusal).not.toContain('anew first')
+})

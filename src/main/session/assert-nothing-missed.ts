@@ -28,16 +28,19 @@ export async function assertNothingMissed(
   const statements = usersStatements(request)
   if (!statements) return
   const { engine, lost, hasLostRoutines } = memory
-  const named = [
-    ...lost.filter((one) => statements.some((sql) => isMissedBy(sql, one, engine))).map(wordsOf),
-    ...statements.flatMap((sql) => memory.lostAnswerIn(sql) ?? []),
-  ]
+  const missed = lost.filter((one) => statements.some((sql) => isMissedBy(sql, one, engine)))
+  const answers = statements.flatMap((sql) => memory.lostAnswerIn(sql) ?? [])
+  const named = [...missed.map(wordsOf), ...answers]
   const untold = memory.takeUntold()
   if (named.length > 0) {
     if (untold.length === 0 && (await dropsNothing(request, engine, ask))) return
+    const advice = [
+      ...(missed.length > 0 ? ['Make it anew first.'] : []),
+      ...(answers.length > 0 ? [lookFirst(answers)] : []),
+    ]
     throw new SessionLostError(
       `${REOPENED} Gone with it: ${listOf(named)}. This statement names that, so it was not run. ` +
-        'Make it anew first. To begin without it, disconnect and connect.',
+        `${advice.join(' ')} To begin without it, disconnect and connect.`,
     )
   }
   if (untold.length > 0) {
@@ -57,6 +60,11 @@ export async function assertNothingMissed(
         'Running it again goes on without.',
     )
   }
+}
+
+/** Whoever ran the earlier statement anew, only to get its answer again, would have its rows twice. */
+function lookFirst(answers: readonly string[]): string {
+  return `${listOf(answers)} is about an earlier statement, which may be saved: look whether its rows are there, and write the value itself.`
 }
 
 const REOPENED = 'The connection was lost and opened anew.'

@@ -946,6 +946,14 @@ test('a change of a table in use gives up soon, and says for whom it waited', as
   await expect(change()).rejects.toThrow(
     /^The table is in use by another session. The oldest open transaction is that of \w+@\S+ since \d\d:\d\d$/,
   )
+  const stopped = change()
+  await expect
+    .poll(() =>
+      onServer(`SELECT 1 FROM information_schema.processlist WHERE info LIKE 'RENAME%items%'`),
+    )
+    .toHaveLength(1)
+  await worker.ask('cancel', {})
+  await expect(stopped).rejects.toThrow('user request')
   expect(await limit()).toEqual(before)
   await reader.query('COMMIT')
   await change()

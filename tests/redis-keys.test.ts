@@ -286,9 +286,10 @@ test('on a distant server, quick elements stay apart, and a sent value takes no 
     await page.keyboard.type(element)
     await page.keyboard.press('Enter')
   }
+  await page.keyboard.type('em')
   await page.keyboard.press('Escape') // while they are still on their way
   await button('Push').click()
-  for (const element of ['emil', 'fred']) {
+  for (const element of ['il', 'fred']) {
     await page.keyboard.type(element)
     await page.keyboard.press('Enter')
   }

@@ -24,10 +24,16 @@ export function EntryField({ className, ...area }: ValueAreaProps) {
   }
   return (
     <ValueArea
+      ref={goOnBehindText}
       rows={1}
       onKeyDown={submit}
       className={cn('field-sizing-content max-h-28 resize-none', className)}
       {...area}
     />
   )
+}
+
+/** Puts the caret behind the text that a field has when it is shown again. */
+function goOnBehindText(field: HTMLTextAreaElement | null): void {
+  field?.setSelectionRange(field.value.length, field.value.length)
 }

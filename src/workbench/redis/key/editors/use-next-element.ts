@@ -103,7 +103,6 @@ export function useNextElement(
         setOpen(open)
         if (!open) return
         setOpening(opening + 1)
-        setTexts(noTexts)
         setRefused(new Map())
       },
     },

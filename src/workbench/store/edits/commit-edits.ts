@@ -387,7 +387,11 @@ function showSaved(
   for (const { id, values } of inserts) {
     const typed = columns.map(({ name }) => ownValue(values, name) ?? null)
     const place = placeOf.get(id) ?? rows.length
-    rows[place] = asStored(id, typed)
+    const staged = before[place]
+    const row = asStored(id, typed)
+    // Its next cell may be open already, and what is typed there needs the key that the row has only now.
+    if (staged) noteSuccessor(staged, row, [...row.keys()])
+    rows[place] = row
     deletedRows.delete(place)
     newRows.delete(place)
   }

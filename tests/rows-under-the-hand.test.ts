@@ -57,7 +57,7 @@ test('the rows stay while they are read again, and what one has changed oneself 
   await page.getByRole('grid').evaluate((grid) => grid.scrollTo({ top: 1e6 }))
   await row(page, 0).waitFor()
   await page.getByRole('grid').evaluate((grid) => grid.scrollTo({ top: 0 }))
-  expect((await shown(page)).slice(0, 3)).toEqual(['1', '2', '3'])
+  await expect.poll(async () => (await shown(page)).slice(0, 3)).toEqual(['1', '2', '3'])
 
   // Another's value that comes under the open editor is not overwritten.
   await nameOf(page, 3).click()

@@ -118,9 +118,11 @@ function clickLikeHand(page: Page): void {
   const { click } = locators
   locators.click = async function (this: Locator, options) {
     await this.waitFor({ timeout: options?.timeout }) // a hand sets out once it sees where to
-    await this.page().evaluate(() =>
-      window.dispatchEvent(new PointerEvent('pointermove', { clientX: -99, clientY: -99 })),
-    )
+    await this.evaluate(async (element) => {
+      // Rows that have just come are read first.
+      if (element.closest('[role="row"]')) await new Promise((read) => setTimeout(read, 150))
+      window.dispatchEvent(new PointerEvent('pointermove', { clientX: -99, clientY: -99 }))
+    })
     await click.call(this, options)
   }
 }

@@ -42,10 +42,10 @@ export function isHandActing(): boolean {
  * Whether the hand was on its way to its last press when something came to lie there, or rested there already. Whoever
  * sets out afterwards has seen it. Times are those of events.
  */
-export function hadSetOutBefore(arrivedAt: number, withinMs = ON_ITS_WAY_MS): boolean {
+export function hadSetOutBefore(arrivedAt: number): boolean {
   const { from, since } = movement
   const isResting = Math.hypot(lastPointer.x - from.x, lastPointer.y - from.y) < DOUBLE_CLICK_PX
-  return (isResting || since < arrivedAt) && lastPointer.at < arrivedAt + withinMs
+  return (isResting || since < arrivedAt) && lastPointer.at < arrivedAt + ON_ITS_WAY_MS
 }
 
 /** Whether the hand has set out anew since then, and so has seen what changed. The time is that of an event. */

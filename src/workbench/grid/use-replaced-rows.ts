@@ -3,7 +3,7 @@
 // for a row that is gone.
 
 import { useLayoutEffect, useRef, type SyntheticEvent } from 'react'
-import { hadSetOutBefore } from '../base/hand-rests'
+import { hadSetOutBefore, ON_ITS_WAY_MS } from '../base/hand-rests'
 import type { QueryResult } from '../../shared/results/query-result'
 import { noteGoneCell } from '../store/tables/gone-cell'
 import { rowKeys } from '../store/tables/row-keys'
@@ -15,7 +15,7 @@ import { refusePress } from '../ui/unread-buttons'
 import type { GridModel } from './grid-model'
 
 const DOUBLE_CLICK_MS = 500
-const AIMING_MS = 500 // a cell is small, and takes longer to hit than a button
+const REACTION_MS = 100 // who sets out sooner has not read the new rows yet
 
 /** Returns the handlers for the element around the rows. */
 export function useReplacedRows({ tab, result, select }: GridModel) {
@@ -25,7 +25,10 @@ export function useReplacedRows({ tab, result, select }: GridModel) {
   useLayoutEffect(() => {
     // Other results are sorted and paged here, at once.
     if (tab.kind === 'table' && !samePlaces(shown.current, result)) {
-      replaced.current = { former: shown.current, at: performance.now() }
+      const change = { former: shown.current, at: Infinity }
+      replaced.current = change
+      // Nobody has seen the new rows before they are painted, which takes a while on a busy machine.
+      requestAnimationFrame(() => setTimeout(() => (change.at = performance.now())))
     }
     shown.current = result
   }, [tab.kind, result])
@@ -33,6 +36,7 @@ export function useReplacedRows({ tab, result, select }: GridModel) {
   function isOther(place: number): boolean {
     const { tableSchema = '', tableName = '' } = tab
     const pkNames = tablePkNames(useSession.getState().schema, tableSchema, tableName)
+    if (pkNames.length === 0) return false // nothing can be typed there
     const key = rowKeys(result, pkNames)[place]
     return key === undefined || key !== rowKeys(replaced.current.former, pkNames)[place]
   }
@@ -44,10 +48,10 @@ export function useReplacedRows({ tab, result, select }: GridModel) {
     const isSecondHalf = press.detail > 1 && press.timeStamp - refusedAt.current < DOUBLE_CLICK_MS
     const isMeant =
       isStillShown(tab.id, result) &&
-      (!hadSetOutBefore(at, AIMING_MS) || !isOther(Number(row.ariaRowIndex) - 2))
+      (!hadSetOutBefore(at + REACTION_MS) || !isOther(Number(row.ariaRowIndex) - 2))
     if (isMeant && !isSecondHalf) return
     if (press.type === 'pointerdown') refusedAt.current = press.timeStamp
-    refusePress(press, row, at + AIMING_MS)
+    refusePress(press, row, Math.min(at, press.timeStamp) + REACTION_MS + ON_ITS_WAY_MS)
     select(null)
     noteGoneCell()
   }

@@ -227,7 +227,7 @@ function applyCellEdit(
   if (!column || !loadedRow || target.deletedRows.has(rowIndex)) return 'missing'
   if (target.setByServer.has(column.name)) return 'set-by-server'
   const value = target.asStored(column.name, typed)
-  const row = seen ? rowAsSeen(seen) : loadedRow
+  const row = seen ? rowAsSeen(seen, columnIndex) : loadedRow
   const pkValues = requirePk(target, row, 'edit')
   const rowKey = rowKeyOf(pkValues)
   if (staged.has(deletePlace(rowKey))) return 'deleted'

@@ -17,13 +17,17 @@ export function noteSuccessor(before: Row, now: Row, savedCols: readonly number[
   if (now !== before) successors.set(before, { row: now, savedCols })
 }
 
-/** The row as it was shown, with the values that the user has saved in it since. */
-export function rowAsSeen(shown: Row): Row {
-  let seen: Row | undefined
+/**
+ * The row as a commit is to compare it after a change of this column, which the user began when that row was shown. Where
+ * the user has saved the row since, the rest of it is as it was stored then: the server may have set more than was typed.
+ */
+export function rowAsSeen(shown: Row, col: number): Row {
+  let seen = shown
   for (let next = successors.get(shown); next; next = successors.get(next.row)) {
-    for (const col of next.savedCols) (seen ??= [...shown])[col] = next.row[col]
+    const { row, savedCols } = next
+    if (savedCols.length === 0) continue
+    seen = savedCols.includes(col) ? row : row.with(col, seen[col])
+    noteSameReading(row, seen)
   }
-  if (!seen) return shown
-  noteSameReading(shown, seen)
   return seen
 }

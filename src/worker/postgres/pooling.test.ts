@@ -138,6 +138,13 @@ describe.each(['session', 'transaction'] as const)('behind a pooler by %s', (mod
     await worker.query('VACUUM goods')
   })
 
+  test('a schema from the URL keeps nobody from connecting', async () => {
+    const path = "SELECT set_config('search_path', 'pg_catalog', false);"
+    await connect({ bootstrapSql: `${path}\nSET search_path TO pg_catalog` })
+    const { rows } = await worker.query('SHOW search_path')
+    expect(rows).toEqual([[mode === 'session' ? 'pg_catalog' : '"$user", public']])
+  })
+
   test('what needs a session of its own is refused where there is none', async () => {
     const asks = [
       () => worker.query(`SET search_path = ''`),
@@ -149,7 +156,7 @@ describe.each(['session', 'transaction'] as const)('behind a pooler by %s', (mod
       () => worker.query('PREPARE one AS SELECT 1'),
       () => worker.query('DISCARD ALL'),
       () => worker.ask('pgListen', { channel: 'news' }),
-      () => connect({ bootstrapSql: `SET search_path = ''` }),
+      () => connect({ bootstrapSql: 'SET geqo = off' }),
     ]
     for (const ask of asks) {
       if (mode === 'session') await ask()

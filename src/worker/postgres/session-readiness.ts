@@ -3,7 +3,7 @@
 // It is done here for the user's session and the application's own, so that both behave alike.
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
-import type { Pooling } from '../../shared/connections/pooling'
+import { setsSearchPath, type Pooling } from '../../shared/connections/pooling'
 import { errorWithCode } from '../../shared/errors/error-code'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { errorText } from '../../shared/errors/error-text'
@@ -74,7 +74,10 @@ export class SessionReadiness {
   async runBootstrapSql(session: PostgresSession, pooling: Pooling | undefined): Promise<void> {
     for (const statement of splitSqlStatements(this.connection.config().bootstrapSql ?? '')) {
       try {
-        if (pooling === 'transaction') refuseSessionStatement(statement)
+        if (pooling === 'transaction') {
+          if (setsSearchPath(statement)) continue // the user is told
+          refuseSessionStatement(statement)
+        }
         await guarded(await this.connection.guard(session, statement), () => session.run(statement))
       } catch (error) {
         const preview = statement.replace(/\s+/g, ' ').slice(0, 80)

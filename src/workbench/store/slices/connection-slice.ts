@@ -8,11 +8,16 @@ import type { SavedConnection } from '../../../shared/bridge/bridge-methods'
 import { readConnectError } from '../../../shared/connections/connect-error'
 import type { ConnectionConfig, ConnectResult } from '../../../shared/connections/connection-config'
 import { readAsSession } from '../../../shared/sql/sql-reading'
-import { POOLED_BY_TRANSACTION } from '../../../shared/connections/pooling'
+import {
+  PATH_LEFT_OUT,
+  POOLED_BY_TRANSACTION,
+  setsSearchPath,
+} from '../../../shared/connections/pooling'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { opensFile } from '../../../shared/engines/engine-facts'
 import { errorInfoOf } from '../../../shared/errors/error-info'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
+import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { discardAllPendingEdits, pendingEditCount, restampEdits } from '../edits/edits-by-tab'
 import { ipc } from '../../base/ipc'
 import { noCluster } from './opensearch-slice'
@@ -376,11 +381,12 @@ function beginSession(
   dismiss(POOLER_TOAST)
   if (pooling !== 'transaction' || toldOfPooler.has(config.id)) return
   toldOfPooler.add(config.id)
+  const lacksPath = splitSqlStatements(config.bootstrapSql ?? '').some(setsSearchPath)
   push({
     id: POOLER_TOAST,
     tone: 'info',
     title: 'A pooler stands before this server',
-    detail: POOLED_BY_TRANSACTION,
+    detail: POOLED_BY_TRANSACTION + (lacksPath ? ` ${PATH_LEFT_OUT}` : ''),
     actions: [],
   })
 }

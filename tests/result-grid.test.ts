@@ -34,6 +34,10 @@ const press = async (...keys: string[]) => {
 /** What another program would get: the page itself may not read the clipboard. */
 async function copied(): Promise<string> {
   await press('Control+c')
+  return pasted()
+}
+
+async function pasted(): Promise<string> {
   const field = await app.page.evaluateHandle(() => {
     const field = document.body.appendChild(document.createElement('textarea'))
     field.focus()
@@ -74,6 +78,23 @@ test('a block is selected with Shift, copied, and summed up in the footer', asyn
   await expect.poll(copied).toBe('1')
   await press('Escape', 'Escape', 'End')
   await expect.poll(copied).toBe('1')
+})
+
+test('whoever copies a whole page reads so, and takes all rows with one press', async () => {
+  const { page } = app
+  await run('SELECT i AS n FROM generate_series(1, 52) i ORDER BY 1')
+  await cell('3').click()
+  await press('Control+a')
+  await page.getByText(/^50 of 52 · .*sum 1,275/).waitFor()
+  expect((await copied()).split('\n')).toHaveLength(50)
+  await page.getByRole('button', { name: 'Copy all 52' }).click()
+  await page.getByText('All 52 rows copied').waitFor()
+  expect((await pasted()).split('\n')).toHaveLength(52)
+  await run('SELECT i AS n FROM generate_series(1, 9) i')
+  await cell('3').click()
+  await press('Control+a')
+  expect((await copied()).split('\n')).toHaveLength(9)
+  expect(await page.getByText(/rows copied/).count()).toBe(0)
 })
 
 test('rows are sorted over all pages, and ticked ones copied in the order shown', async () => {

@@ -11,22 +11,31 @@ import { formatRows, type CopyFormat } from './copy-formats'
 import { copyTarget } from './copy-target'
 import { isThere, type DisplayRow } from './display-rows'
 import type { GridModel } from './grid-model'
+import { tellOfOtherPages } from './other-pages'
 import type { GridCell } from './selection-range'
 import { targetRows } from './target-rows'
 
 /** Copies the selected block. Without one, it copies the ticked rows, or else the selected cell. */
 export function copySelection(grid: GridModel): void {
-  const { anchor, range, rows, columns, result, tab } = grid
+  const { anchor, range, rows, tab } = grid
   const row = anchor && rows[anchor.row]
   if (!range && rows.some(({ originalIndex }) => tab.selectedRows.has(originalIndex))) {
     copyRows(grid, 'tsv')
   } else if (range) {
-    const cols = columns.slice(range.p0, range.p1 + 1).map(({ originalIndex }) => originalIndex)
-    const chosen = rows.slice(range.r0, range.r1 + 1).filter(isThere)
-    const copied = shownRows(grid, chosen)
-    const isMasked = hasHidden(grid, chosen, cols)
-    write(formatRows('tsv', result.columns, copied, cols), cellTexts(copied, cols), isMasked)
+    tellOfOtherPages(grid, copyBlock(grid), copyBlock)
   } else if (anchor && row && isThere(row)) copyCell(grid, anchor)
+}
+
+/** Returns the number of rows. */
+function copyBlock(grid: GridModel): number {
+  const { range, rows, columns, result } = grid
+  if (!range) return 0
+  const cols = columns.slice(range.p0, range.p1 + 1).map(({ originalIndex }) => originalIndex)
+  const chosen = rows.slice(range.r0, range.r1 + 1).filter(isThere)
+  const copied = shownRows(grid, chosen)
+  const isMasked = hasHidden(grid, chosen, cols)
+  write(formatRows('tsv', result.columns, copied, cols), cellTexts(copied, cols), isMasked)
+  return chosen.length
 }
 
 export function copyCell(grid: GridModel, { row, col }: GridCell): void {
@@ -35,6 +44,13 @@ export function copyCell(grid: GridModel, { row, col }: GridCell): void {
 }
 
 export function copyRows(grid: GridModel, format: CopyFormat, clickedRow?: number): void {
+  const copyAll = (whole: GridModel) =>
+    void copyRowsAs(format, { ...whole, tab: { ...whole.tab, selectedRows: new Set() } })
+  tellOfOtherPages(grid, copyRowsAs(format, grid, clickedRow), copyAll)
+}
+
+/** Returns the number of rows. */
+function copyRowsAs(format: CopyFormat, grid: GridModel, clickedRow?: number): number {
   const { anchor, range, rows, columns, result, tab } = grid
   const ticked = targetRows({ ...grid, range: null, anchor: null }, clickedRow)
   const target = copyTarget({
@@ -43,7 +59,7 @@ export function copyRows(grid: GridModel, format: CopyFormat, clickedRow?: numbe
     anchorRow: clickedRow ?? anchor?.row ?? null,
     visibleCols: columns.map(({ originalIndex }) => originalIndex),
   })
-  if (!target) return
+  if (!target) return 0
   const chosen =
     target.rows === 'checked'
       ? ticked
@@ -60,6 +76,7 @@ export function copyRows(grid: GridModel, format: CopyFormat, clickedRow?: numbe
   if (format === 'tsv')
     write(text, cellTexts(copied, target.cols), hasHidden(grid, chosen, target.cols))
   else void navigator.clipboard.writeText(text).catch(() => {}) // the browser may refuse
+  return chosen.length
 }
 
 function cellTexts(rows: readonly Row[], cols: readonly number[]): CellBlock {

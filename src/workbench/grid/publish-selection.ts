@@ -6,6 +6,7 @@ import { computeColumnStats } from './selection-stats'
 import { useWorkbench } from '../store/use-workbench'
 import { isThere } from './display-rows'
 import type { GridModel } from './grid-model'
+import { rowsOfAllPages } from './other-pages'
 
 const STATS_DELAY_MS = 120 // a drag passes many cells
 
@@ -36,6 +37,8 @@ export function usePublishedRow({ tab, result, rows, anchor, masking }: GridMode
 export function usePublishedStats(grid: GridModel): void {
   const { tab, rows, columns, range, shownTextAt } = grid
   const tabId = tab.id
+  const onPage = rows.filter(isThere).length
+  const all = rowsOfAllPages(grid, onPage)
   useEffect(() => {
     if (!range) {
       clearOwn(tabId, 'selectionStats')
@@ -52,6 +55,7 @@ export function usePublishedStats(grid: GridModel): void {
       useWorkbench.getState().setSelectionStats({
         tabId,
         rows: count,
+        ofRows: count === onPage ? all : undefined,
         cells: count * selected.length,
         stats: computeColumnStats(selected, range.r0, lastRow, (row, col) =>
           rows[row] && isThere(rows[row]) ? shownTextAt(row, col) : undefined,
@@ -59,7 +63,7 @@ export function usePublishedStats(grid: GridModel): void {
       })
     }, STATS_DELAY_MS)
     return () => clearTimeout(timer)
-  }, [tabId, rows, columns, range, shownTextAt])
+  }, [tabId, rows, onPage, all, columns, range, shownTextAt])
   useEffect(() => () => clearOwn(tabId, 'selectionStats'), [tabId])
 }
 

@@ -10,7 +10,7 @@ import { IconButton } from '../ui/icon-button'
 import { Input } from '../ui/input'
 import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover'
 import { rowLimitCap } from './row-limit-note'
-import { rowSpan, type RowSpan } from './row-span'
+import { rowSpan, type RowSpan } from '../grid/row-span'
 
 export const PAGE_SIZES: readonly number[] = [50, 100, 300, 500, 1000]
 
@@ -86,7 +86,15 @@ function RowCount({ span, isCounting }: { span: RowSpan; isCounting: boolean }) 
   const source = engine === 'postgres' ? 'pg_class.reltuples' : 'the statistics of the server'
   return (
     <span data-tooltip={span.isEstimate ? `Estimate from ${source}` : undefined}>
-      {span.first.toLocaleString()}–{span.last.toLocaleString()}
+      {/* As wide as on the last page, or "Next page" would slide away from the resting pointer. */}
+      <span
+        className="inline-block text-right"
+        style={{
+          minWidth: `${2 * Math.max(total.length, span.last.toLocaleString().length) + 1}ch`,
+        }}
+      >
+        {span.first.toLocaleString()}–{span.last.toLocaleString()}
+      </span>
       {/* In a split window there is no room for it beside the tools. */}
       <span
         className={cn(

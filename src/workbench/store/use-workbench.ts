@@ -52,6 +52,7 @@ export interface InspectedRow {
 export interface SelectionStats {
   readonly tabId: string
   readonly rows: number
+  readonly ofRows?: string | undefined // how many there are, if these are only all of a page
   readonly cells: number
   readonly stats: readonly ColumnStat[] // one for each selected column
 }

@@ -1,7 +1,7 @@
 // Exports the rows of a result to the clipboard or to a file.
 
 import { Check, Copy, Download } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import type { ExportFormat } from '../../../shared/exports/export-job'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { insertRules } from '../../store/tables/set-by-server'
@@ -33,6 +33,17 @@ const copies = [
 
 export function ExportPopover({ tab, result }: ToolProps) {
   const [open, setOpen] = useState(false)
+  const [wantsAll, setWantsAll] = useState(false)
+  const choose = useEffectEvent(() => {
+    if (useSession.getState().activeTabId !== tab.id) return
+    setWantsAll(true)
+    setOpen(true)
+  })
+  useEffect(() => {
+    const asked = () => choose()
+    window.addEventListener('ketrel:choose-export', asked)
+    return () => window.removeEventListener('ketrel:choose-export', asked)
+  }, [])
   const ticked = tab.selectedRows.size
   return (
     <ToolPopover
@@ -42,13 +53,17 @@ export function ExportPopover({ tab, result }: ToolProps) {
       state={ticked > 0 && ticked.toLocaleString()}
       heading="Export"
       open={open}
-      onOpenChange={setOpen}
+      onOpenChange={(isOpen) => {
+        setOpen(isOpen)
+        setWantsAll(false)
+      }}
     >
       {/* The choices are reset each time it opens, and when the first row is ticked. */}
       <ExportChoices
         key={String(ticked > 0)}
         tab={tab}
         result={result}
+        wantsAll={wantsAll}
         close={() => setOpen(false)}
       />
     </ToolPopover>
@@ -57,10 +72,15 @@ export function ExportPopover({ tab, result }: ToolProps) {
 
 type Scope = 'selected' | 'all' | 'full'
 
-function ExportChoices({ tab, result, close }: ToolProps & { close: () => void }) {
+function ExportChoices({
+  tab,
+  result,
+  wantsAll,
+  close,
+}: ToolProps & { wantsAll: boolean; close: () => void }) {
   const { selectedRows, tableSchema, tableName } = tab
   const hasSelection = selectedRows.size > 0
-  const [scope, setScope] = useState<Scope>(hasSelection ? 'selected' : 'all')
+  const [scope, setScope] = useState<Scope>(wantsAll ? 'full' : hasSelection ? 'selected' : 'all')
   const schema = useSession((session) => session.schema)
   const activeConfig = useSession((session) => session.activeConfig)
   const offeredFull = useMemo(

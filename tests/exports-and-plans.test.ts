@@ -74,7 +74,7 @@ test('a result is exported in full though only its first rows were loaded', asyn
   await type('SELECT * FROM items ORDER BY id')
   await page.keyboard.press('Control+Enter')
   await page.getByRole('gridcell', { name: 'item 3', exact: true }).waitFor()
-  await page.getByText(/narrow it, or export all rows/).waitFor() // "No limit" cannot be raised
+  await page.getByText(/narrow it, or export all rows/).waitFor()
   await page.getByRole('columnheader', { name: 'name' }).click()
   await page.getByText('limited, then sorted').waitFor()
   await page.keyboard.press('Control+f')

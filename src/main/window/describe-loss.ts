@@ -25,6 +25,7 @@ export function describeLoss(
     runningQuery,
     structureChanges = 0,
     unsavedSqlTabs = 0,
+    unsavedSqlNames = [],
     unsavedNotebooks = 0,
     typedText,
   } = unsaved
@@ -52,7 +53,9 @@ export function describeLoss(
   }
   if (unsavedSqlTabs > 0) {
     const tabs = `${unsavedSqlTabs} ${plural(unsavedSqlTabs, 'SQL tab')}`
-    losses.push(`${tabs} with unsaved text that cannot be restored`)
+    const names = unsavedSqlNames.map((name) => `“${name}”`).join(', ')
+    const more = unsavedSqlTabs > unsavedSqlNames.length ? ', …' : ''
+    losses.push(`${tabs} with unsaved text that cannot be restored${names && ` (${names}${more})`}`)
   }
   if (unsavedNotebooks > 0) {
     const notebooks = `${unsavedNotebooks} ${plural(unsavedNotebooks, 'notebook')}`

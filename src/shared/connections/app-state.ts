@@ -10,6 +10,7 @@ export const AppUnsavedState = z.object({
   committing: z.boolean().optional(), // a transaction or a Safe Run, which may be saved by now
   structureChanges: z.int().min(0).optional(), // staged for tables and not applied
   unsavedSqlTabs: z.int().min(0).optional(), // only tabs that a restart would not bring back
+  unsavedSqlNames: z.array(z.string()).optional(), // of the first of these tabs
   unsavedNotebooks: z.int().min(0).optional(), // as for tabs
   typedText: z.boolean().optional(), // in a cell or a form that is open
   fileSqlTabs: z.int().min(0).optional(), // come back only with the data files that they belong to

@@ -1,3 +1,4 @@
+import { MAX_RESULT_ROWS } from '../../shared/results/result-bounds'
 import { ChevronDown } from 'lucide-react'
 import { ROW_LIMIT_CHOICES, useWorkbench, type RowLimit } from '../store/use-workbench'
 import { Button } from '../ui/button'
@@ -37,5 +38,5 @@ export function RowLimitMenu() {
 }
 
 function limitLabel(limit: RowLimit): string {
-  return limit === null ? 'No limit' : `${limit.toLocaleString()} rows`
+  return `${(limit ?? MAX_RESULT_ROWS).toLocaleString()} rows`
 }

@@ -1,7 +1,9 @@
 import { keptServerText } from '../../shared/errors/written-by-routine'
+import type { TxnState } from '../../shared/history/txn-state'
 import type { PgNotice } from '../../shared/results/query-result'
 import { plural } from '../../shared/plural'
 import { ReconnectButton, useMayReachAnother } from '../connections/reconnect-button'
+import { linesInEditor } from './lines-in-editor'
 import { NoticeList } from './notice-list'
 import { RunOutcomePanel } from './run-status/run-outcome-panel'
 import { hasPartialResults } from '../store/panes/error-view'
@@ -20,13 +22,16 @@ const FixWithAi = lazyNamed(
 
 /** How the run ended, and the statement at which it did. */
 export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
-  const { id, kind, queryLifecycle, queryError, queryErrorSql, queryResults } = tab
+  const { id, kind, queryLifecycle, queryError, queryErrorSql, queryFailedIn, queryResults } = tab
   const { phase, since } = queryLifecycle
   const isHeldBack = tab.queryErrorCode === 'RUN_HELD_BACK'
   const mayReachAnother = useMayReachAnother(tab.queryErrorCode)
   return (
     <div className="min-h-0 flex-1 overflow-auto bg-background">
-      <RunOutcomePanel lifecycle={queryLifecycle} error={queryError ?? ''}>
+      <RunOutcomePanel
+        lifecycle={queryLifecycle}
+        error={linesInEditor(queryError ?? '', queryFailedIn?.linesBefore)}
+      >
         {isHeldBack && <ShowSafeRun />}
         {mayReachAnother && (
           <>
@@ -37,7 +42,9 @@ export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
             <ReconnectButton size="sm" />
           </>
         )}
-        {!isHeldBack && hasPartialResults(tab) && <EarlierStatements count={queryResults.length} />}
+        {!isHeldBack && hasPartialResults(tab) && (
+          <EarlierStatements count={queryResults.length} txnState={queryFailedIn?.txnState} />
+        )}
         {queryLifecycle.notices && <Notices tabId={id} notices={queryLifecycle.notices} />}
       </RunOutcomePanel>
       <div className="flex flex-col gap-3 px-4 pb-4">
@@ -96,11 +103,16 @@ function Notices({ tabId, notices }: { tabId: string; notices: readonly PgNotice
   )
 }
 
-function EarlierStatements({ count }: { count: number }) {
+function EarlierStatements({ count, txnState }: { count: number; txnState: TxnState | undefined }) {
+  const [was, its] = count === 1 ? ['was', 'its result tab'] : ['were', 'their result tabs']
+  const fate = {
+    none: 'succeeded', // and stays
+    active: 'succeeded within the open transaction',
+    error: `${was} undone with the transaction`,
+  }[txnState ?? 'none']
   return (
     <p>
-      {count.toLocaleString()} earlier {plural(count, 'statement')} succeeded — open{' '}
-      {count === 1 ? 'its result tab' : 'their result tabs'} above.
+      {count.toLocaleString()} earlier {plural(count, 'statement')} {fate} — open {its} above.
     </p>
   )
 }

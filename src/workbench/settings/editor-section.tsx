@@ -1,3 +1,4 @@
+import { MAX_RESULT_ROWS } from '../../shared/results/result-bounds'
 import { ROW_LIMIT_CHOICES, useWorkbench } from '../store/use-workbench'
 import { MigrationLinterRows } from './migration-linter-rows'
 import { CheckRow, ChoiceRow, Rows, SettingChoice } from './setting-rows'
@@ -9,7 +10,7 @@ const FONT_SIZES = Array.from({ length: 15 }, (_, index) => index + 10).map((siz
 
 const ROW_LIMITS = ROW_LIMIT_CHOICES.map((limit) => ({
   value: limit,
-  label: limit === null ? 'No limit' : `${limit.toLocaleString()} rows`,
+  label: `${(limit ?? MAX_RESULT_ROWS).toLocaleString()} rows`,
 }))
 
 export function EditorSection() {

@@ -13,7 +13,11 @@ import type { Session, SessionStore } from '../store/session/session'
 import { structureEditCount } from '../store/structure/structure-edits'
 import { allSaves } from '../store/tabs/saves-of-tabs'
 import { sqlBesideFiles } from '../store/tabs/sql-beside-files'
-import { flushPersistedTabs, unrestorableDirtyTabs } from '../store/tabs/tab-persistence'
+import {
+  flushPersistedTabs,
+  namesOfUnrestorable,
+  unrestorableDirtyTabs,
+} from '../store/tabs/tab-persistence'
 import { isFormFilledIn } from '../store/workspace/use-connection-draft'
 import { hasOpenWork } from '../ui/open-work'
 
@@ -60,6 +64,7 @@ function handOverTyped(): boolean {
 function unsavedState(session: Session): AppUnsavedState {
   const structureChanges = stagedStructureChanges(session)
   const fileSqlTabs = sqlBesideFiles(session).length
+  const unrestorable = namesOfUnrestorable(session)
   const unsavedNotebooks = useUnkeptDrafts.getState().ids.size
   return {
     openTransaction: session.txnState !== 'none',
@@ -74,6 +79,7 @@ function unsavedState(session: Session): AppUnsavedState {
     safeRunPending: safeRunPending(session.safeRun),
     ...(unseenWork(session).includes('commit') && { committing: true }),
     unsavedSqlTabs: unrestorableDirtyTabs(session),
+    ...(unrestorable.length > 0 && { unsavedSqlNames: unrestorable }),
     ...(structureChanges > 0 && { structureChanges }),
     ...(fileSqlTabs > 0 && { fileSqlTabs }),
     ...(unsavedNotebooks > 0 && { unsavedNotebooks }),

@@ -5,7 +5,7 @@ import { create } from 'zustand'
 import type { ColumnMeta } from '../../shared/results/query-result'
 import { remember, remembered } from '../base/page-storage'
 
-export const ROW_LIMIT_CHOICES = [null, 100, 300, 500, 1000, 5000] as const // null: no limit
+export const ROW_LIMIT_CHOICES = [100, 300, 500, 1000, 5000, null] as const // null: as many as a result holds
 export type RowLimit = (typeof ROW_LIMIT_CHOICES)[number]
 export const ROW_LIMIT_KEY = 'ketrel.editor.rowLimit'
 export const WORD_WRAP_KEY = 'ketrel.editor.wordWrap'

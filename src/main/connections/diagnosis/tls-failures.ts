@@ -131,7 +131,7 @@ function untrusted({ config }: Failure): Diagnosis {
       hasCa
         ? 'Choose the CA file that belongs to this server.'
         : 'Choose the server’s CA file under TLS; whoever runs the server has it.',
-      'The mode “Require” encrypts without checking whom you talk to: only for networks you trust.',
+      'The mode “Require” encrypts without checking whom you talk to: only for networks you trust, and not for a connection tagged “prod”.',
     ],
     field: 'ssl',
   }

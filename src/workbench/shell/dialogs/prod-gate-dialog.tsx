@@ -1,10 +1,11 @@
 // Asks for confirmation when safe mode or the production tag holds back a statement or a commit.
 
-import { useState, type ReactNode } from 'react'
+import { useMemo, useState, type ReactNode } from 'react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
-import { DANGER_WORDS } from '../../../shared/sql/dangers-of-sql'
+import { DANGER_WORDS, dangersOfSql, type Danger } from '../../../shared/sql/dangers-of-sql'
 import { planSafeRunScript } from '../../../shared/sql/plan-safe-run-script'
+import { codeStart } from '../../../shared/sql/sql-reading'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { useActiveConnectionLabel } from '../../store/presentation/connection-label'
 import { useShownSecrets } from '../../store/presentation/use-shown-secrets'
@@ -41,6 +42,7 @@ function GateQuestion({ gate, open }: { gate: ProdGate; open: boolean }) {
   const statements = planned?.ok ? planned.statements : []
   const isScript = statements.length > 1
   const { lostReferences } = gate
+  const engine = useSession((session) => session.activeConfig?.engine)
   const isInTransaction = useSession(({ txnState }) => txnState !== 'none')
   const [givenUpBy, setGivenUpBy] = useState<ProdGate>() // each question begins anew
   // A table that is built anew has its rows back in the end. One that is emptied would leave references to nothing.
@@ -59,7 +61,7 @@ function GateQuestion({ gate, open }: { gate: ProdGate; open: boolean }) {
           !isCommit &&
           sql.trim() !== '' && (
             <>
-              <StatementText sql={sql} />
+              <StatementText sql={sql} engine={engine} />
               {lostReferences && (
                 <LostRows
                   lostReferences={lostReferences}
@@ -225,11 +227,25 @@ function useQuestion({ sql, kind, reason, summary, lostReferences, dangers }: Pr
         description: (
           <>
             You&apos;re about to run a destructive statement on {target}.{harm} This may delete or
-            rewrite data. Verify your <code className="font-mono text-12">WHERE</code> clause first.
+            rewrite data.
+            {dangers.some((danger) => CHOOSES_BY_WHERE.has(danger)) && (
+              <>
+                {' '}
+                Verify your <code className="font-mono text-12">WHERE</code> clause first.
+              </>
+            )}
           </>
         ),
       }
 }
+
+const CHOOSES_BY_WHERE: ReadonlySet<Danger> = new Set([
+  'delete',
+  'deleteAll',
+  'deleteWithoutWhere',
+  'updateAll',
+  'other',
+])
 
 /** Of a long script, the text may only hold comments that show how it begins. */
 function nameOf(statementCount: number): string {
@@ -249,14 +265,41 @@ function Name({ isProd = false, children }: { isProd?: boolean; children: string
   )
 }
 
-/** Shows the statement that would run: the caret may be in another one than the user thinks. */
-function StatementText({ sql }: { sql: string }) {
-  const text = redactSqlSecrets(sql.slice(0, MOST_SHOWN).trim())
+/**
+ * Shows the statement that would run: the caret may be in another one than the user thinks. Of a script, that is the
+ * first one that safe mode asks about.
+ */
+function StatementText({ sql, engine }: { sql: string; engine: string | undefined }) {
+  const asked = useMemo(() => dangerousIn(sql, engine), [sql, engine])
+  const shown = asked?.text ?? sql
+  const text = redactSqlSecrets(shown.slice(0, MOST_SHOWN).trim())
   return (
-    <CodeBlock role="region" aria-label="What would run" className="max-h-60 overflow-y-auto">
-      {sql.length > MOST_SHOWN ? `${text}…` : text}
-    </CodeBlock>
+    <>
+      {asked && (
+        <p>
+          Statement {asked.number.toLocaleString()} of {asked.of.toLocaleString()}
+          {asked.others > 0 && `, and ${asked.others.toLocaleString()} more`}:
+        </p>
+      )}
+      <CodeBlock role="region" aria-label="What would run" className="max-h-60 overflow-y-auto">
+        {shown.length > MOST_SHOWN ? `${text}…` : text}
+      </CodeBlock>
+    </>
   )
+}
+
+function dangerousIn(sql: string, engine: string | undefined) {
+  const statements = engineCaps(engine).sql ? splitSqlStatements(sql, engine) : []
+  if (statements.length < 2) return undefined
+  const dangerous = statements.filter((statement) => dangersOfSql(statement, engine).length > 0)
+  const [first] = dangerous
+  if (first === undefined) return undefined
+  return {
+    text: first.slice(codeStart(first, engine)),
+    number: statements.indexOf(first) + 1,
+    of: statements.length,
+    others: dangerous.length - 1,
+  }
 }
 
 function StatementList({ statements }: { statements: readonly string[] }) {

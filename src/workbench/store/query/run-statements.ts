@@ -204,6 +204,10 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
       ...SETTLED,
       queryErrorSql: statement.text,
       queryErrorRange: placeOf(tab, statement),
+      queryFailedIn: {
+        linesBefore: tab.sql.slice(0, placeOf(tab, statement)?.start ?? 0).split('\n').length - 1,
+        txnState: get().txnState,
+      },
     }
   }
 

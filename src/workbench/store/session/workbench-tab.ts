@@ -1,6 +1,7 @@
 // One tab of the strip: an editor, a table, a diagram, or a screen of Redis or OpenSearch.
 // A changed tab is always a new record, so a view that reads one tab is drawn again only for it.
 
+import type { TxnState } from '../../../shared/history/txn-state'
 import type { ErrorCode } from '../../../shared/errors/error-code'
 import type { PgNotice, QueryResult } from '../../../shared/results/query-result'
 import type { SavedTableFilter, SavedTableSort } from '../../../shared/settings/saved-query'
@@ -44,6 +45,12 @@ export interface StreamedNotice {
 /** The parts of a table's view that the server may refuse, such as an order by documents. */
 export type AcceptedView = Pick<WorkbenchTab, 'filters' | 'tableSort' | 'hiddenColumns'>
 
+/** Where a script failed, and what that means for the statements before. */
+export interface FailedIn {
+  readonly linesBefore: number // in the editor, above the statement
+  readonly txnState: TxnState // right after the failure
+}
+
 export interface WorkbenchTab {
   readonly id: string
   readonly title: string
@@ -58,6 +65,7 @@ export interface WorkbenchTab {
   readonly queryErrorCode?: ErrorCode | undefined // where the page must know which error it is
   readonly queryErrorSql: string | null
   readonly queryErrorRange: TextRange | null
+  readonly queryFailedIn?: FailedIn | undefined
   readonly queryRunningRange: TextRange | null
   readonly queryGeneration: number // raised when a run starts; answers to older runs are dropped
   readonly queryNotices: readonly StreamedNotice[]

@@ -13,7 +13,7 @@ import {
   revertPendingEdits,
   updatePendingInserts,
 } from '../edits/stage-edits'
-import { tellUnsaved } from '../edits/tell-unsaved'
+import { forgetSettled, tellUnsaved } from '../edits/tell-unsaved'
 import { filterForValue } from '../tables/filter-draft'
 import { insertValues } from '../tables/insert-values'
 import { findTable, tableColumns } from '../tables/table-key'
@@ -33,6 +33,10 @@ const WIDTH_SAVE_DELAY_MS = 300
 
 export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
   followTransactions(store)
+  store.subscribe((session, before) => {
+    const watched = ['tabs', 'pendingEditsErrors', 'editConflicts'] as const
+    if (watched.some((field) => session[field] !== before[field])) forgetSettled(session)
+  })
   const widthTimers = new Map<string, ReturnType<typeof setTimeout>>() // by tab id
 
   function newTableTab(schema: string, table: string, more: TabPatch): WorkbenchTab {

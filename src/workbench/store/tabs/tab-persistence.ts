@@ -138,6 +138,16 @@ export function unrestorableDirtyTabs(session: Session): number {
   return setAside.reduce((sum, { unsavedCount }) => sum + unsavedCount, tabsAtRisk(session).length)
 }
 
+const MOST_NAMED = 3
+
+/** The names of the first of them, those of the open connection before others. */
+export function namesOfUnrestorable(session: Session): string[] {
+  const elsewhere = [...session.tabsSetAside.values()].flatMap(({ tabs, unsavedCount }) =>
+    unsavedCount > 0 ? tabs.filter((tab) => tab.kind === 'sql' && isTabDirty(tab)) : [],
+  )
+  return [...tabsAtRisk(session), ...elsewhere].slice(0, MOST_NAMED).map(({ title }) => title)
+}
+
 /** The SQL tabs of other connections whose unsaved text only their stored strips bring back after a restart. */
 export function unsavedStoredTabs(session: Session): { connectionId: string; title: string }[] {
   const { tabsConnectionId, tabsSetAside, settings } = session

@@ -1,0 +1,17 @@
+// The server counts the lines of the statement that it got, and the user those of the editor.
+
+/** Returns the error with the line numbers of the editor. An arrow under a quoted line keeps its place. */
+export function linesInEditor(error: string, linesBefore = 0): string {
+  if (linesBefore === 0) return error
+  let shift = 0
+  return error
+    .replace(LINE, (found, words: string, line: string) => {
+      const shown = String(Number(line) + linesBefore)
+      if (words === 'LINE ') shift = shown.length - line.length
+      return words + shown
+    })
+    .replace(/^ *\^/m, (arrow) => ' '.repeat(shift) + arrow)
+}
+
+/** PostgreSQL and DuckDB; MySQL; ClickHouse. */
+const LINE = /(^LINE |\bat line |\(line )(\d+)(?=: |, col|$)/gim

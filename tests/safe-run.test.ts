@@ -88,6 +88,12 @@ test('a change is seen before it is saved, and saved only when the user says so'
 
   await tryOut(update)
   expect(await prices()).toEqual([300, 60, 40])
+  await button('Commit 2 rows').waitFor()
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.press('Control+Enter')
+  await review().getByText('A Safe Run is waiting for Commit or Roll back.').waitFor()
+  await page.getByRole('treeitem', { name: 'wide' }).click()
+  await page.getByRole('heading', { name: 'A Safe Run waits' }).waitFor()
   await page.keyboard.press('Control+t')
   await review().waitFor({ state: 'detached' })
   await page.locator('.monaco-editor .view-lines').click()
@@ -97,6 +103,14 @@ test('a change is seen before it is saved, and saved only when the user says so'
   await button('Commit 2 rows').click()
   await review().getByText('Committed 2 rows.').waitFor()
   expect(await prices()).toEqual([150, 30, 40])
+
+  // Nothing else has the old values any more.
+  await review().getByText('60', { exact: true }).click({ button: 'right' })
+  await page.getByText('Copy old value').click()
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+v')
+  await expect.poll(() => page.locator('.view-line').first().innerText()).toBe('60')
   await button('Close').click()
   await review().waitFor({ state: 'detached' })
 })

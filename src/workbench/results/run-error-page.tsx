@@ -24,12 +24,14 @@ const FixWithAi = lazyNamed(
 export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
   const { id, kind, queryLifecycle, queryError, queryErrorSql, queryFailedIn, queryResults } = tab
   const { phase, since } = queryLifecycle
-  const isHeldBack = tab.queryErrorCode === 'RUN_HELD_BACK'
+  // Of a table, the server's session says so.
+  const isHeldBack = /^(?:RUN_HELD_BACK|SAFE_RUN_PENDING)$/.test(tab.queryErrorCode ?? '')
   const mayReachAnother = useMayReachAnother(tab.queryErrorCode)
   return (
     <div className="min-h-0 flex-1 overflow-auto bg-background">
       <RunOutcomePanel
         lifecycle={queryLifecycle}
+        isHeldBack={isHeldBack}
         error={linesInEditor(queryError ?? '', queryFailedIn?.linesBefore)}
       >
         {isHeldBack && <ShowSafeRun />}
@@ -56,7 +58,7 @@ export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
             error={keptServerText(queryError, tab.queryErrorCode)}
           />
         )}
-        {kind === 'table' && (
+        {kind === 'table' && !isHeldBack && (
           <Button
             type="button"
             size="sm"
@@ -67,7 +69,7 @@ export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
             Reset sort, filters and columns
           </Button>
         )}
-        {queryErrorSql && (
+        {queryErrorSql && !isHeldBack && (
           <section>
             <h3 className="mb-1.5 text-12 font-semibold text-fg-2">SQL sent to server</h3>
             <pre className="rounded-sm bg-control px-3 py-2 font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap select-text">

@@ -12,7 +12,11 @@ import { cn } from '../ui/cn'
 import { takeIdleFocus } from '../ui/focus-work'
 import { shortcut } from '../ui/shortcut'
 import { formatCountdown, rolledBackText } from './review-words'
-import { safeRunPending, type SafeRunState } from '../store/session/safe-run-state'
+import {
+  SAFE_RUN_BLOCKED_NOTE,
+  safeRunPending,
+  type SafeRunState,
+} from '../store/session/safe-run-state'
 import { useWaitingSessions } from './waiting-sessions'
 
 const TICK_MS = 500
@@ -55,6 +59,11 @@ export function ReviewHead(props: ReviewHeadProps) {
       {(children !== undefined || safeRunPending(run)) && (
         <div className="flex flex-col gap-1">
           {children}
+          {run.nudge > 0 && safeRunPending(run) && (
+            <p role="status" className="text-warning-text">
+              {SAFE_RUN_BLOCKED_NOTE}
+            </p>
+          )}
           {safeRunPending(run) && (
             <p className="text-12 text-fg-2">
               {report.nested

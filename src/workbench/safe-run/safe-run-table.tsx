@@ -1,9 +1,13 @@
-import { useCallback, useMemo, useState } from 'react'
+import { useCallback, useMemo, useState, type KeyboardEvent, type MouseEvent } from 'react'
+import { matchesBinding } from '../../shared/keymap/match-chord'
 import { plural } from '../../shared/plural'
 import { detectMaskedColumns, NO_MASKS } from '../store/presentation/detect-masked-columns'
 import { usePresentation } from '../store/presentation/presentation-config'
+import { ContextMenu } from '../ui/context-menu'
 import { DataTable } from '../ui/data-table'
+import { MenuItem } from '../ui/menu-item'
 import type { SafeRunDiff, SafeRunDiffRow } from './build-safe-run-diff'
+import { copyReviewedRows, copyReviewedValue, reviewedText, type Side } from './copy-reviewed'
 import { buildColumns, type ReviewMasking } from './review-columns'
 import { grouped } from './review-words'
 
@@ -31,8 +35,32 @@ export function SafeRunTable(props: SafeRunTableProps) {
     [diff, keyColumns, masking, roomPx],
   )
   const rows = useMemo(() => visibleRows(diff, showsUnchanged), [diff, showsUnchanged])
+  const [menu, setMenu] = useState<MenuPlace | null>(null)
+  const firstSide: Side = rows.some(({ before }) => before) ? 'before' : 'after'
+
+  function openMenu(event: MouseEvent) {
+    const indexOf = (part: string, attribute: string) =>
+      Number((event.target as Element).closest(part)?.getAttribute(attribute) ?? 0) - 2
+    const row = rows[indexOf('[role="row"]', 'aria-rowindex')]
+    if (!row || !columns) return
+    event.preventDefault()
+    const col = Number(columns[indexOf('[role="cell"]', 'aria-colindex')]?.key)
+    setMenu({ row, col, x: event.clientX, y: event.clientY })
+  }
+
+  function copyWithKeys(event: KeyboardEvent) {
+    if (!matchesBinding(event.nativeEvent, 'gridCopy') || !getSelection()?.isCollapsed) return
+    event.preventDefault()
+    copyReviewedRows({ ...diff, rows }, firstSide, masking)
+  }
+
   return (
-    <div ref={measure} className="flex min-h-0 flex-1 flex-col">
+    <div
+      ref={measure}
+      className="flex min-h-0 flex-1 flex-col"
+      onContextMenu={openMenu}
+      onKeyDown={copyWithKeys}
+    >
       {columns && (
         <DataTable
           ariaLabel={label}
@@ -45,9 +73,50 @@ export function SafeRunTable(props: SafeRunTableProps) {
           className="[&_td]:overflow-visible [&_td]:whitespace-pre"
         />
       )}
+      <ContextMenu at={menu} onClose={() => setMenu(null)} label="Copy">
+        {menu && (
+          <div className="w-58" onClickCapture={() => setMenu(null)}>
+            {SIDES.map(([side, name]) => {
+              const text = reviewedText(menu.row, side, menu.col, masking)
+              return (
+                text !== undefined &&
+                menu.col in diff.columns && (
+                  <MenuItem
+                    key={side}
+                    label={`Copy ${name} value`}
+                    onClick={() => copyReviewedValue(text)}
+                  />
+                )
+              )
+            })}
+            {SIDES.map(
+              ([side, name]) =>
+                rows.some((row) => row[side]) && (
+                  <MenuItem
+                    key={side}
+                    label={`Copy all ${name} rows`}
+                    onClick={() => copyReviewedRows({ ...diff, rows }, side, masking)}
+                  />
+                ),
+            )}
+          </div>
+        )}
+      </ContextMenu>
     </div>
   )
 }
+
+interface MenuPlace {
+  readonly row: SafeRunDiffRow
+  readonly col: number // NaN beside the values
+  readonly x: number
+  readonly y: number
+}
+
+const SIDES = [
+  ['before', 'old'],
+  ['after', 'new'],
+] as const
 
 /** Returns the rows to show. When all are unchanged they are shown, rather than an empty table. */
 function visibleRows(

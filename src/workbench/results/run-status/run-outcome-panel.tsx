@@ -1,4 +1,4 @@
-import { CircleAlert, CircleSlash, TriangleAlert, Unplug } from 'lucide-react'
+import { CircleAlert, CircleSlash, ShieldCheck, TriangleAlert, Unplug } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { codeStart } from '../../../shared/sql/sql-reading'
@@ -19,14 +19,16 @@ import { RunningMutations } from './running-mutations'
 export interface RunOutcomePanelProps {
   lifecycle: QueryLifecycle | undefined
   error: string | null
+  isHeldBack?: boolean // by a Safe Run, until the user has decided about it
   children?: ReactNode // what else there is to say or to do about it
 }
 
 /** Shows how a run ended that did not succeed, in the server's own words. */
-export function RunOutcomePanel({ lifecycle, error: told, children }: RunOutcomePanelProps) {
+export function RunOutcomePanel(props: RunOutcomePanelProps) {
+  const { lifecycle, error: told, isHeldBack = false, children } = props
   const error = useShownError()(told)
   const phase = lifecycle?.phase ?? 'failed'
-  const { Icon, title, tone } = looks[phase] ?? failed
+  const { Icon, title, tone } = isHeldBack ? heldBack : (looks[phase] ?? failed)
   // The runner adds to the server's words which statement of a script they are about.
   const [added = '', which] = / \((statement \d+ of \d+)\)$/.exec((error ?? '').slice(-80)) ?? []
   const words = (error ?? '').slice(0, (error ?? '').length - added.length)
@@ -97,6 +99,7 @@ function WhatToCheck({ sql = '', startedAt }: Pick<QueryLifecycle, 'sql' | 'star
 
 const failed = { Icon: CircleAlert, title: 'Query failed', tone: 'text-danger-text' }
 
+const heldBack = { Icon: ShieldCheck, title: 'A Safe Run waits', tone: 'text-accent' }
 const looks: Partial<Record<QueryPhase, typeof failed>> = {
   cancelled: { Icon: CircleSlash, title: 'Query cancelled', tone: 'text-fg-2' },
   disconnected: { Icon: Unplug, title: 'Disconnected', tone: 'text-danger-text' },

@@ -128,6 +128,12 @@ export function newConnectionForm(): ConnectionForm {
   }
 }
 
+/** Whether nobody has changed the login that a new form begins with. */
+export function hasUsualLogin({ engine, database, user, password }: ConnectionForm): boolean {
+  const usual = USUAL[engine]
+  return password === '' && user === usual.user && database === usual.database
+}
+
 export function formFromConnection(
   config: ConnectionConfig,
   settings: ConnectionSettings,

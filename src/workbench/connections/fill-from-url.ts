@@ -6,7 +6,7 @@ import { engineForScheme, parseConnectionUrl } from '../../shared/connections/co
 import { effectiveTlsMode } from '../../shared/connections/tls-policy'
 import { ENGINES } from '../../shared/engines/engine-facts'
 import { errorText } from '../../shared/errors/error-text'
-import type { ConnectionForm } from './connection-form'
+import { hasUsualLogin, type ConnectionForm } from './connection-form'
 
 const URL_SCHEME = /^\s*([a-z][a-z\d+.-]*):\/\/\S+\s*$/i
 
@@ -46,10 +46,16 @@ function isWholeAddress({ engine, host }: ConnectionForm): boolean {
 /** Returns the form with the parts of the URL. Throws an error for the user when the text is no such URL. */
 export function filledFromUrl(form: ConnectionForm, text: string): ConnectionForm {
   const parsed = parseConnectionUrl(text)
+  // The address of a web page tells where a server is, and nothing about its engine or its login.
+  const isWebAddress = /^\s*https?:/i.test(text)
+  if (isWebAddress && !/^(?:opensearch|clickhouse)$/.test(form.engine) && !hasUsualLogin(form)) {
+    return { ...form, host: parsed.host, user: parsed.user || form.user }
+  }
   const { engine, host, port, database, user, password, ssl, tls, bootstrapSql } = parsed
   // ClickHouse is reached over HTTP too, and the URL does not say so. The engine that the user has chosen
   // decides.
-  const isClickhouse = form.engine === 'clickhouse' && /^\s*https?:/i.test(text)
+  const isClickhouse = form.engine === 'clickhouse' && isWebAddress
+  const keepsPassword = host === form.host && user === form.user
   const isUsualPort = isClickhouse && port === ENGINES[engine].port
   return {
     ...form,
@@ -57,9 +63,9 @@ export function filledFromUrl(form: ConnectionForm, text: string): ConnectionFor
     host,
     port: isUsualPort ? (tls ? '8443' : '8123') : String(port),
     database: isClickhouse ? form.database : database,
-    user,
+    user: isWebAddress ? user || form.user : user,
     // The form's own URL never shows the password, so a change of it must not lose that.
-    password: password || (host === form.host && user === form.user ? form.password : ''),
+    password: password || (isWebAddress || keepsPassword ? form.password : ''),
     tls: { ...form.tls, mode: effectiveTlsMode({ ssl, tls }) },
     startupSql: withLines(form.startupSql, bootstrapSql),
     connectTimeoutSeconds: parsed.connectTimeoutSeconds,

@@ -117,6 +117,21 @@ test.each([
   expect(name + formatConnectionUrl(address)).not.toContain('pw')
 })
 
+test.each([
+  [
+    { user: 'app', password: 'pw' },
+    { engine: 'postgres', user: 'app', password: 'pw', port: '5432' },
+  ],
+  [{}, { engine: 'opensearch' }],
+  [
+    { engine: 'clickhouse', user: 'app', password: 'pw' },
+    { engine: 'clickhouse', user: 'app', password: 'pw', port: '8443' },
+  ],
+] as const)('https:// typed as the host of %o only tells the host', (typed, read) => {
+  const form = { ...newConnectionForm(), ...typed, host: 'https://db1.shop.net' }
+  expect(withAddressRead(form)).toMatchObject({ ...read, host: 'db1.shop.net' })
+})
+
 test.each(['::1', 'db_1.example', '/run/my app@1'])('%s is a host as it is', (host) => {
   const typed = { ...newConnectionForm(), host }
   expect(formProblems(typed, new Set()).size).toBe(0)

@@ -8,6 +8,7 @@ import {
 } from '../../store/compare/compare-records'
 import type { CompareSession } from '../../store/compare/compare-session'
 import { clamp } from '../../base/clamp'
+import { isNumericTypeName } from '../../base/column-type-class'
 import { comparedText } from './compared-text'
 
 export type Sources = NonNullable<CompareSession['resultFor']>
@@ -25,6 +26,7 @@ export interface PlacedColumn {
   readonly place: number // in the comparison's columns
   readonly name: string
   readonly isKey: boolean
+  readonly isNumber: boolean // stands on the right, as in the grid
   readonly width: number
   readonly left: number
   readonly pinnedAt: number | undefined // the key stays in sight
@@ -56,6 +58,7 @@ export function placeColumns(
     const width = Math.round(clamp(CELL_PADDING_PX + CHAR_PX * chars, 88, 320))
     left += width
     const start = left - width
-    return { place, name, isKey, width, left: start, pinnedAt: isKey ? start : undefined }
+    const isNumber = isNumericTypeName(sources.a.types?.[sources.a.columns.indexOf(name)] ?? '')
+    return { place, name, isKey, isNumber, width, left: start, pinnedAt: isKey ? start : undefined }
   })
 }

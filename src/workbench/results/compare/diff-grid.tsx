@@ -129,7 +129,7 @@ export function DiffGrid({ diff, sources, rows, selected, onSelect }: DiffGridPr
 }
 
 function HeaderCell({ column, changes }: { column: Drawn<PlacedColumn>; changes: number }) {
-  const { place, name, isKey, width, gap, pinnedAt } = column
+  const { place, name, isKey, isNumber, width, gap, pinnedAt } = column
   return (
     <span
       role="columnheader"
@@ -141,7 +141,7 @@ function HeaderCell({ column, changes }: { column: Drawn<PlacedColumn>; changes:
         isKey && 'sticky z-1',
       )}
     >
-      <span className="min-w-0 flex-1 truncate">{name}</span>
+      <span className={cn('min-w-0 flex-1 truncate', isNumber && 'text-right')}>{name}</span>
       {isKey && <KeyRound role="img" aria-label="key column" className="size-3 text-fg-3" />}
       {changes > 0 && (
         <span
@@ -197,7 +197,7 @@ const DiffRow = memo(function DiffRow({
       >
         {glyph}
       </span>
-      {columns.map(({ place, isKey, width, gap, pinnedAt }) => {
+      {columns.map(({ place, isKey, isNumber, width, gap, pinnedAt }) => {
         const isChanged = row.changed.includes(place)
         const shown = (value: CellValue) => masked(diff.columns[place] ?? '', textOrNull(value))
         const before = shown(leftCell(diff, sources.a, row, place))
@@ -213,6 +213,7 @@ const DiffRow = memo(function DiffRow({
             style={{ width, marginLeft: gap || undefined, left: pinnedAt }}
             className={cn(
               'shrink-0 truncate border-r border-line-soft px-2 font-mono text-13/7',
+              isNumber && 'text-right tabular-nums',
               isKey && 'sticky z-1 bg-(--ground)',
               isChanged && 'bg-(--cell-edit)',
             )}
@@ -240,7 +241,7 @@ function Counts({ row: { lis = [], ris = [] } }: { row: CompareRow }) {
 /** Both texts shrink, so that the new value of a long text is never out of sight. */
 function changedValue([before, after]: readonly (string | null)[]): ReactNode {
   return (
-    <span className="flex whitespace-pre">
+    <span className="inline-flex max-w-full whitespace-pre">
       <s className="truncate text-fg-2">{drawnValue(before)}</s> →{' '}
       <b className="truncate">{drawnValue(after)}</b>
     </span>

@@ -11,7 +11,7 @@ import {
   type ColumnMask,
   type MaskableColumn,
 } from './masked-columns'
-import { COUNTED, holdsName, holdsValue, namesSecret, sensitiveKindBeside } from './sensitive-name'
+import { COUNTED, holdsName, holdsValue, nameOfPrivate } from './sensitive-name'
 
 export function maskResultRows(
   columns: readonly MaskableColumn[],
@@ -40,8 +40,7 @@ export function maskResultRows(
       const mask = masks.get(index)
       if (!mask && !COUNTED.test(columns[index]!.dataTypeName ?? '')) {
         const names = [...namesBeside[index]!, ...(hasValues[index] ? namesInRow : [])]
-        const name =
-          names.find(namesSecret) ?? names.find((name) => sensitiveKindBeside(name, value))
+        const name = nameOfPrivate(names, value)
         if (name !== undefined) return maskField(name, value, options)
       }
       // A document that holds an e-mail address may pass for one, but has more to hide.

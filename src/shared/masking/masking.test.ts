@@ -216,3 +216,19 @@ test('a row that was made a document is masked by the names within it', () => {
   const rules = { sensitive: [], plain: ['user'] }
   expect(maskResultRows(columns, [[user]], { rules })).toEqual([[user]])
 })
+
+test('in a document, too, a name says what the value beside it is', () => {
+  const columns = [{ name: 'spec' }]
+  const spec = (password: string, phone: string) => ({
+    env: [
+      { name: 'DB_PASSWORD', value: password },
+      { name: 'ADMIN_PHONE', value: phone },
+      { name: 'LOG_LEVEL', value: 'debug' },
+      { name: 'TOKEN_REVIEW', value: { on: true }, phone: null },
+      { id: 'phone', content: 'Open all day' },
+    ],
+  })
+  expect(maskResultRows(columns, [[spec('hunter2', '+49 30 901820')]])).toEqual([
+    [spec('•••', '•••• 1820')],
+  ])
+})

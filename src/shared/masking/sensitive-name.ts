@@ -64,7 +64,7 @@ export function namesSecret(text: string): boolean {
  * What a name says of the value beside it, as in a table of settings: billing_phone | +49 30 901820. It says so only of
  * a value that can be one, so that `email | E-mail address` in a table of translations is none.
  */
-export function sensitiveKindBeside(name: string, value: unknown): SensitiveKind | undefined {
+function sensitiveKindBeside(name: string, value: unknown): SensitiveKind | undefined {
   const kind = /\s/.test(name) ? undefined : sensitiveKindByName(name)
   if (kind === undefined || kind === 'password' || kind === 'secret') return kind
   const text = String(value)
@@ -72,6 +72,11 @@ export function sensitiveKindBeside(name: string, value: unknown): SensitiveKind
   const isPossible =
     kind === 'email' ? text.includes('@') : /\d/.test(text) && !/^\d{1,4}$/.test(text)
   return isPossible ? kind : undefined
+}
+
+/** Returns the one of the names beside a value that says that it is private. */
+export function nameOfPrivate(names: readonly string[], value: unknown): string | undefined {
+  return names.find(namesSecret) ?? names.find((name) => sensitiveKindBeside(name, value))
 }
 
 const MAX_CHARS = 254 // what is longer, or a document, is no single value

@@ -74,8 +74,9 @@ export async function runTableDataQuery(
   if (!asked) return
   if (!after) {
     if (asked.awaitedRows === 'others') giveUpTable(get, tabId) // such as the page in between
-    // The ticked rows may be out of sight in the new ones.
-    patchTabById(set, tabId, { awaitedRows: 'others', selectedRows: new Set() })
+    // The ticked rows may be out of sight in the new ones. Without them, "Delete" would mean the row of the cell.
+    const selectedCell = asked.selectedRows.size > 0 ? null : asked.selectedCell
+    patchTabById(set, tabId, { awaitedRows: 'others', selectedRows: new Set(), selectedCell })
   } else if (after === 'change' && !asked.awaitedRows) {
     patchTabById(set, tabId, { awaitedRows: 'added' })
   }

@@ -340,16 +340,16 @@ async function unlessSilent<Outcome>(
   work: Promise<Outcome>,
   isTyped: () => boolean,
 ): Promise<Outcome> {
-  const heard = () => (client.stream as Socket).bytesRead
-  let heardBefore = heard()
+  const moved = () => bytesMoved(client.stream as Socket)
+  let movedBefore = moved()
   let silentMs = 0
   let check: NodeJS.Timeout | undefined
   let onEnd = () => {}
   const silence = new Promise<never>((_resolve, reject) => {
     onEnd = () => reject(new ConnectionLostError('the connection could not be opened again'))
     check = setInterval(() => {
-      silentMs = heard() === heardBefore ? silentMs + SILENCE_MS : 0
-      heardBefore = heard()
+      silentMs = moved() === movedBefore ? silentMs + SILENCE_MS : 0
+      movedBefore = moved()
       if (silentMs < (isTyped() ? SILENCE_OF_TYPED_MS : SILENCE_MS)) return
       reject(new ConnectionLostError(SILENT))
       client.stream.destroy()
@@ -362,6 +362,22 @@ async function unlessSilent<Outcome>(
     client.off('end', onEnd)
     clearInterval(check)
   }
+}
+
+/**
+ * Changes while anything is on its way. A large value takes long to send, and the server says nothing until it has all of
+ * it. The socket counts that as written at once, and only the queue of the system's socket tells how much still waits,
+ * which lies below that of TLS.
+ */
+function bytesMoved(socket: Socket): string {
+  const { _handle: handle } = socket as unknown as { _handle?: SocketHandle | null }
+  const { writeQueueSize = 0 } = handle?._parent ?? handle ?? {}
+  return `${socket.bytesRead} ${writeQueueSize}`
+}
+
+interface SocketHandle {
+  readonly writeQueueSize?: number
+  readonly _parent?: SocketHandle
 }
 
 function findNodes(cluster: Cluster): Promise<void> {

@@ -16,10 +16,10 @@ export const BACKUP_NEEDS_SESSION =
   'A pooler gives this connection another server session for each transaction, and a backup or restore needs ' +
   'one of its own. Connect to the server itself for it.'
 
-/** Shown in addition, when the start-up SQL names the schemas of the session. */
+/** Shown before that, when the start-up SQL names the schemas of the session. */
 export const PATH_LEFT_OUT =
-  'Nor does the search_path of this connection last there, so it was left out: names without a schema mean ' +
-  'another one than you have set. Write the schema before them.'
+  'The search_path of this connection would not last behind the pooler, so it was left out: names without a ' +
+  'schema mean another one than you have set. Write the schema before them.'
 
 /** Whether a statement of the start-up SQL does no more than that. */
 export function setsSearchPath(statement: string): boolean {

@@ -384,9 +384,9 @@ function beginSession(
   const lacksPath = splitSqlStatements(config.bootstrapSql ?? '').some(setsSearchPath)
   push({
     id: POOLER_TOAST,
-    tone: 'info',
-    title: 'A pooler stands before this server',
-    detail: POOLED_BY_TRANSACTION + (lacksPath ? ` ${PATH_LEFT_OUT}` : ''),
+    tone: lacksPath ? 'warn' : 'info',
+    title: lacksPath ? 'The pooler keeps no search_path' : 'A pooler stands before this server',
+    detail: lacksPath ? `${PATH_LEFT_OUT} ${POOLED_BY_TRANSACTION}` : POOLED_BY_TRANSACTION,
     actions: [],
   })
 }

@@ -17,8 +17,10 @@ export async function probeTls(
 ): Promise<string | undefined> {
   const options = buildTlsClientOptions(config)
   if (!options) return undefined
+  const { connectTimeoutSeconds: seconds } = config
+  const allowedMs = seconds ? seconds * 1_000 : ANSWER_TIMEOUT_MS
   const ask = { postgres: askPostgres, mysql: askMysql }[config.engine as string]
-  if (ask && !(await ask(socket))) {
+  if (ask && !(await ask(socket, allowedMs))) {
     if (effectiveTlsMode(config) === 'prefer') return undefined
     throw errorWithCode('NO_TLS', 'The server does not support SSL connections')
   }
@@ -26,7 +28,7 @@ export async function probeTls(
   const named = isIP(servername) ? { host: servername } : { host: servername, servername }
   const secured = connect({ socket, ...named, ...rest })
   try {
-    await settled(secured, 'secureConnect')
+    await settled(secured, 'secureConnect', allowedMs)
     return secured.getProtocol()?.replace('v', ' ') ?? 'TLS'
   } catch (error) {
     // Old MySQL servers have only versions of TLS that nobody takes any more.
@@ -38,9 +40,9 @@ export async function probeTls(
   }
 }
 
-async function askPostgres(socket: Duplex): Promise<boolean> {
+async function askPostgres(socket: Duplex, allowedMs: number): Promise<boolean> {
   socket.write(Buffer.from([0, 0, 0, 8, 0x04, 0xd2, 0x16, 0x2f]))
-  const answer = (await settled(socket, 'data')).toString('latin1', 0, 1)
+  const answer = (await settled(socket, 'data', allowedMs)).toString('latin1', 0, 1)
   if (answer === 'S' || answer === 'N') return answer === 'S'
   throw errorWithCode('WRONG_SERVICE', 'There was an error establishing an SSL connection')
 }
@@ -48,8 +50,8 @@ async function askPostgres(socket: Duplex): Promise<boolean> {
 const MYSQL_TLS = 0x0800
 const MYSQL_CAPABILITIES = MYSQL_TLS | 0x0200 | 0x8000 | 0x80000
 
-async function askMysql(socket: Duplex): Promise<boolean> {
-  const packet = await settled(socket, 'data')
+async function askMysql(socket: Duplex, allowedMs: number): Promise<boolean> {
+  const packet = await settled(socket, 'data', allowedMs)
   const greeting = packet.subarray(4)
   if (greeting[0] === 0xff) {
     const text = greeting.toString('utf8', 3).replace(/^#.{5}/, '')
@@ -71,13 +73,17 @@ async function askMysql(socket: Duplex): Promise<boolean> {
 }
 
 /** Resolves to the event's value. Rejects on a failure, an end or a long silence. */
-function settled(socket: Duplex | TLSSocket, event: 'data' | 'secureConnect'): Promise<Buffer> {
+function settled(
+  socket: Duplex | TLSSocket,
+  event: 'data' | 'secureConnect',
+  allowedMs: number,
+): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     const fail = (code: string) => () => {
       finish()
       reject(Object.assign(new Error(`TLS handshake ${code}`), { code }))
     }
-    const deadline = setTimeout(fail('ETIMEDOUT'), ANSWER_TIMEOUT_MS)
+    const deadline = setTimeout(fail('ETIMEDOUT'), allowedMs)
     const ended = fail('ECONNRESET')
     const succeeded = (value: Buffer) => {
       finish()

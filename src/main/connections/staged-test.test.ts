@@ -96,12 +96,12 @@ test.each<[string, object, object?]>([
   ['tcp !tls! tls-unsupported', { ...mariadb, ssl: true }],
   ['tcp tls login database', { ...mariadb, ssl: true, tls: { mode: 'prefer' } }],
   ['ssh tcp login database', mariadb, ssh],
-  ['tcp !login! wrong-service', { ...mariadb, port: servers.redis.port }], // silent, not unreachable
+  ['tcp !login! no-answer', { ...mariadb, port: servers.redis.port }],
   ['tcp login database', redis],
   ['ssh tcp login database', redis, ssh],
   ['dns tcp tls login database', { ...redisTls, ssl: true, tls: { caFile } }],
   ['tcp login !database! database-unknown', { ...redis, database: '99' }],
-  ['tcp !login! wrong-service', { ...redis, ...silentServer }],
+  ['tcp !login! no-answer', { ...redis, ...silentServer }],
   ['login !database! database-unknown', { ...redis, host: `unix:${redis.socket}`, database: '99' }],
   ['ssh tcp !login! password-rejected', { ...redis, password: 'wrong' }, ssh],
 ])('%s: %o', async (expected, config, tunnel = undefined) => {

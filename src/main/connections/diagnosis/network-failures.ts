@@ -50,7 +50,7 @@ export function diagnoseNetwork(failure: Failure): Diagnosis | undefined {
     case 'ETIMEDOUT':
       if (failure.info.reached === 'login') return fellSilent(failure)
       if (hasAgreedOnTls(failure)) return sleeps(failure)
-      return failure.reached ? wrongService(failure) : noAnswer(failure)
+      return failure.reached ? saysNothing(failure) : noAnswer(failure)
     case 'EHOSTUNREACH':
     case 'ENETUNREACH':
     case 'ENETDOWN':
@@ -106,6 +106,21 @@ function noAnswer({ config }: Failure): Diagnosis {
       'Ask whether a firewall or an allow list must let your address in.',
     ],
     field: 'host',
+  }
+}
+
+function saysNothing(failure: Failure): Diagnosis {
+  if (expectsNoTls(failure)) return noTls(failure)
+  return {
+    cause: 'no-answer',
+    title: 'The server did not answer',
+    detail: `${addressOf(failure.config)} took the connection, and then stayed silent.`,
+    fixes: fixes(
+      'Try again in a moment: the server may be busy or starting.',
+      usualPort(failure),
+      'Check that the engine chosen above is the right one.',
+    ),
+    field: 'port',
   }
 }
 

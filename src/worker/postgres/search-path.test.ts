@@ -108,3 +108,18 @@ test('the next statement does not wait for the answer, and the assistant follows
   expect(told).toEqual(['other', ...names])
   expect((await driver.aiQuery('SELECT place FROM customer')).rows).toEqual([['app']])
 })
+
+test('the answer never gets among the rows of a statement, also when the question had to wait', async () => {
+  const relay = await startRelay(servers.postgres18, 0, { delayMs: 50 })
+  onTestFinished(() => relay.stop())
+  const driver = new PostgresDriver()
+  onTestFinished(() => driver.disconnect())
+  await driver.connect(
+    postgresConfig('postgres18', 'postgres', { host: '127.0.0.1', port: relay.port }),
+  )
+  for (let round = 0; round < 3; round++) {
+    // The question waits until the session has its encoding again.
+    await driver.query(`SELECT set_config('client_encoding', 'LATIN1', false), 'search_path'`)
+    expect((await driver.query(`SELECT 'mine'`)).rows).toEqual([['mine']])
+  }
+})

@@ -232,7 +232,7 @@ export class PostgresSession {
       ...options,
       mayBeSent,
       startTrial,
-      followsAside: () => this.#isOnlyAsked,
+      followsAside: () => !options.isAside && this.#isOnlyAsked,
     })
     if (options.isAside) this.#aside = statement
     else this.#openStatements.add(statement)

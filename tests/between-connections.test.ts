@@ -134,10 +134,10 @@ test('edits are asked about on the way elsewhere, and come back with a session t
 
   const worker = execFileSync('pgrep', ['-P', `${app.process.pid}`, '-f', 'ketrel-db-worker'])
   process.kill(Number(worker), 'SIGKILL')
-  await page.getByText('1 staged change kept.').waitFor()
-  await edited.waitFor()
+  await page.getByText('lost — retrying').waitFor()
+  expect(await edited.isVisible()).toBe(true)
+  await page.getByText('connected', { exact: true }).waitFor({ state: 'attached' })
   expect(await question.count()).toBe(0)
-  if (await safeMode.isVisible()) await safeMode.press('Enter')
   await press('Control+s')
   await expect
     .poll(() => runOnPostgres('postgres18', database, 'SELECT name FROM notes'))

@@ -16,6 +16,7 @@ declare const ketrelEvents: KetrelEvents
 let app: RunningApplication
 let database: string
 let relay: Awaited<ReturnType<typeof startCommitRelay>>
+const user = `clerk_${crypto.randomUUID().slice(0, 8)}`
 
 const onServer = (sql: string) => runOnPostgres('postgres18', database, sql)
 const ours = `FROM pg_stat_activity WHERE datname = current_database() AND application_name ~ '^ketrel'`
@@ -23,13 +24,16 @@ const shows = (text: string) => app.page.getByText(text).first().waitFor()
 
 beforeAll(async () => {
   database = await createPostgresDatabase('postgres18')
-  await onServer('CREATE TABLE visits (page text)')
+  await onServer(`CREATE TABLE visits (page text);
+    CREATE ROLE ${user} SUPERUSER LOGIN PASSWORD '${servers.postgres18.password}'`)
   relay = await startCommitRelay(servers.postgres18)
   app = await startApplication()
+  await app.page.getByLabel('User').fill(user)
   await connectInWindow(app.page, database, relay.address)
 })
 afterAll(async () => {
   await app.quit()
+  await onServer(`DROP ROLE ${user}`)
   relay.stop()
 })
 
@@ -100,8 +104,30 @@ test('a killed worker is told with the transaction it held, and the connection c
   const worker = execFileSync('pgrep', ['-P', `${app.process.pid}`, '-f', 'ketrel-db-worker'])
   process.kill(Number(worker), 'SIGKILL')
   await shows('What was not committed has been rolled back.')
+  await run(`INSERT INTO visits VALUES ('about')`) // opens the connection again
+  await shows('Gone with it: the open transaction. This statement was not run.')
   await run(`SELECT count(*) || ' visits still' FROM visits`)
   await shows('0 visits still')
+})
+
+test('whoever types on after the password was changed loses nothing, and Run asks for the new one', async () => {
+  const { page } = app
+  await run('SELECT 40 + 2')
+  await page.getByRole('gridcell', { name: '42' }).waitFor()
+  await page.keyboard.press('Control+End')
+  await onServer(`ALTER ROLE ${user} PASSWORD 'new'; SELECT pg_terminate_backend(pid) ${ours}`)
+  await page.keyboard.type(' + 1 + 1 + 1 + 1 + 1 + 1 + 1 + 1', { delay: 60 })
+  await shows('The password was rejected')
+  await page.keyboard.type(' + 1')
+  await page.getByRole('gridcell', { name: '42' }).waitFor()
+
+  await page.keyboard.press('Control+Enter')
+  await page.locator('#conn-password:focus').waitFor()
+  await page.keyboard.type('new')
+  await page.keyboard.press('Enter')
+  await page.locator('.monaco-editor :focus').waitFor()
+  await page.keyboard.press('Control+Enter')
+  await page.getByRole('gridcell', { name: '51' }).waitFor()
 })
 
 test('a broken tunnel is opened once for all who met it, and again as soon as its server is back', async () => {

@@ -353,7 +353,8 @@ test('what is typed stays open while the server is gone, and can be saved when i
   await button('Save').click()
   await page.getByText('The connection was lost').waitFor()
   await button('Cancel').click()
-  await page.getByRole('heading', { name: 'Connections' }).waitFor()
+  await page.locator('main').getByText('a long text').waitFor() // all else stays, too
+  await page.getByText(/lost — retrying/).waitFor()
 })
 
 test('a read-only connection offers no change', async () => {

@@ -289,6 +289,7 @@ export class DatabaseSession implements RecoverableSession {
       const isBack = sameConnection(targetOf(lost?.session), targetOf(this.#retained))
       // A role is not restored, since the page shows the login's own after a connect.
       const before = isBack ? lost?.memory : undefined
+      before?.noteLostTransaction()
       this.#memory = await this.#restore(before, connected.engine, { withRole: false })
       this.#lost = undefined
       return connected

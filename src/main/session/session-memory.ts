@@ -95,6 +95,12 @@ export class SessionMemory {
     this.#endTransaction({ isUndone: true })
   }
 
+  /** Lets the user read of a lost transaction before anything runs outside of it, as it would be saved at once. */
+  noteLostTransaction(): void {
+    if (this.#txnState === 'none') return
+    this.#untold = [...this.#untold, { what: 'the open transaction' }]
+  }
+
   noteFailure(txnState: TxnState): void {
     if (this.engine === 'duckdb') return // which tells of no transaction
     if (txnState === 'none') this.#endTransaction({ isUndone: true })

@@ -77,6 +77,7 @@ export class WorkerSupervisor {
   #run: Run | undefined
   #shuttingDown = false
   #restartTimer: NodeJS.Timeout | undefined
+  #restart: Promise<void> | undefined // settled once the last dead worker has been replaced, or that has failed
   #restartDelayMs = 0
   #pingCount = 0
   #broadcast: ((event: WorkerEvent) => void) | undefined
@@ -115,13 +116,14 @@ export class WorkerSupervisor {
    * Sends a request to the worker. Never rejects: a failure here is answered as an
    * error, like the worker's own errors.
    */
-  request(request: WorkerRequestInput, onRowsAhead?: SendRowsAhead): Promise<WorkerAnswer> {
+  async request(request: WorkerRequestInput, onRowsAhead?: SendRowsAhead): Promise<WorkerAnswer> {
+    if (request.kind === 'connect' && !this.#run?.ready) await this.#restart
     const run = this.#run
     if (!run?.ready) {
-      return Promise.resolve(failure(request.id, 'worker not available (crashed or not started)'))
+      return failure(request.id, 'worker not available (crashed or not started)')
     }
     if (this.#pending.size >= MAX_PENDING) {
-      return Promise.resolve(failure(request.id, `worker request queue full (max ${MAX_PENDING})`))
+      return failure(request.id, `worker request queue full (max ${MAX_PENDING})`)
     }
     return new Promise((complete) => {
       const deadlineMs = ipcDeadlineMs(request.kind, { timeoutMs: ownTimeoutMs(request) })
@@ -246,13 +248,16 @@ export class WorkerSupervisor {
     if (this.#shuttingDown || this.#restartTimer) return
     this.#restartDelayMs = nextBackoffMs(this.#restartDelayMs)
     logger.info('[ketrel] restarting worker in', this.#restartDelayMs, 'ms')
-    this.#restartTimer = setTimeout(() => {
-      this.#restartTimer = undefined
-      this.#spawn().catch((error: unknown) => {
-        logger.error('[ketrel] worker respawn failed', error)
-        this.#scheduleRestart()
-      })
-    }, this.#restartDelayMs)
+    this.#restart = new Promise((settle) => {
+      this.#restartTimer = setTimeout(() => {
+        this.#restartTimer = undefined
+        const restarted = this.#spawn().catch((error: unknown) => {
+          logger.error('[ketrel] worker respawn failed', error)
+          this.#scheduleRestart()
+        })
+        void restarted.then(settle)
+      }, this.#restartDelayMs)
+    })
   }
 
   #cancelAbandoned(run: Run, request: WorkerRequestInput): void {

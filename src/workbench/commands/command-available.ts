@@ -4,6 +4,7 @@ import type { ConnectionEngine } from '../../shared/connections/connection-confi
 import { isDataFileSession } from '../../shared/data-files/is-data-file-session'
 import type { CommandId } from '../../shared/keymap/command-id'
 import { engineCaps } from '../../shared/engines/engine-caps'
+import { showsSession } from '../store/slices/connection-slice'
 import { useSession } from '../store/use-session'
 import { commandFacts } from './command-facts'
 
@@ -24,8 +25,8 @@ export function commandAvailable(
   return engine !== undefined && engineCaps(engine)[needs]
 }
 
-/** The engine of the live connection; undefined without one. */
+/** The engine of the connection that the window shows; undefined without one. */
 export function engineOf(): ConnectionEngine | undefined {
-  const { connectionState, activeConfig } = useSession.getState()
-  return connectionState === 'connected' ? (activeConfig?.engine ?? 'postgres') : undefined
+  const session = useSession.getState()
+  return showsSession(session) ? (session.activeConfig?.engine ?? 'postgres') : undefined
 }

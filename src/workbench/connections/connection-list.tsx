@@ -13,7 +13,7 @@ import { connectionAddress } from './connection-address'
 import { groupConnections } from './connection-groups'
 import { ConnectionTile } from './connection-tile'
 import { moveRowFocus } from './move-row-focus'
-import { useConnectionEditor } from './use-connection-editor'
+import { connectAndLeave, useConnectionEditor } from './use-connection-editor'
 
 /** The saved connections beside the form. A click shows one in the form, a double click connects it. */
 export function ConnectionList() {
@@ -71,7 +71,6 @@ function ConnectionRow({ connection }: { connection: ConnectionConfig }) {
   const { id, engine } = connection
   const tag = useSession((session) => session.settings.connectionTags[id])
   const editConnection = useSession((session) => session.editConnection)
-  const connectSaved = useSession((session) => session.connectSaved)
   const isShown = useConnectionEditor(({ saved }) => saved?.id === id)
   const presenting = usePresenting()
   const name = connectionLabel(presenting, connection)
@@ -81,7 +80,7 @@ function ConnectionRow({ connection }: { connection: ConnectionConfig }) {
       data-row=""
       aria-current={isShown || undefined}
       onClick={() => void editConnection(id)}
-      onDoubleClick={() => void connectSaved(id)}
+      onDoubleClick={() => void connectAndLeave(id)}
       className="group flex h-10 w-full items-center gap-2 rounded-sm px-2 text-left outline-none hover:bg-hover focus-visible:shadow-focus aria-[current]:bg-selection"
     >
       <ConnectionTile engine={engine} tag={tag} />

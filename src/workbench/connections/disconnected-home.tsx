@@ -37,8 +37,7 @@ export function DisconnectedHome({ children }: { children?: ReactNode }) {
   const failed = useSession((session) => session.connectionState === 'error')
   const groups = groupConnections(connections)
   const [menu, setMenu] = useState<ConnectionMenuPlace | null>(null)
-  // The connection that gets the focus. After a lost session it is that one, so that somebody who goes on
-  // typing opens no other.
+  // The connection that gets the focus: after a failed connect that one, so that Enter opens no other.
   const offeredId = useSession(({ tried }) => tried?.id) ?? groups[0]?.items[0]?.id
   return (
     <div className="min-h-0 flex-1 overflow-auto">

@@ -1,8 +1,9 @@
 import { useReconnect } from '../store/use-reconnect'
 import { useSession } from '../store/use-session'
 
-/** Gives up the connect that is under way, and any further attempt to bring a connection back. */
+/** Gives up the connect that is under way, and any further attempt to bring a connection back. A lost one stays on screen. */
 export function stopConnecting(): void {
   useReconnect.getState().cancel()
-  void useSession.getState().disconnect()
+  const { connectionState, disconnect } = useSession.getState()
+  if (connectionState === 'connecting') void disconnect()
 }

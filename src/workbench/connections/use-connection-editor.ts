@@ -158,7 +158,7 @@ export async function connect(): Promise<void> {
     const unsaved = await storeConnection(form)
     if (isOver()) return
     const isSaved = unsaved === null || (saved !== null && form === untouched)
-    if (isSaved) return useSession.getState().connectSaved(form.id)
+    if (isSaved) return connectAndLeave(form.id)
     const config = connectionFromForm(form, useSession.getState().savedConnections)
     const { presentationMode } = useSession.getState().settings
     const title = `${connectionLabel(presentationMode, config)} was not saved`
@@ -167,6 +167,13 @@ export async function connect(): Promise<void> {
       .push({ id: form.id, tone: 'warn', title, detail: unsaved, actions: [] })
     await useSession.getState().connect(config)
   })
+}
+
+/** Opens a connection and leaves this screen for it. One that comes back by itself closes no form. */
+export async function connectAndLeave(id: string): Promise<void> {
+  await useSession.getState().connectSaved(id)
+  const { connectionState, canvasMode, setCanvasMode } = useSession.getState()
+  if (connectionState === 'connected' && canvasMode === 'connections') setCanvasMode('database')
 }
 
 /** Cancels the test, save or connect that is under way. */

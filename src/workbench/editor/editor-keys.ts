@@ -6,6 +6,7 @@ import { runCommand } from '../commands/run-command'
 import { selectTabAt } from '../commands/visible-tabs'
 import { binding, type BindingId } from '../../shared/keymap/keymap'
 import { matchesBinding, matchGlobalBinding, selectTabIndex } from '../../shared/keymap/match-chord'
+import { showsSession } from '../store/slices/connection-slice'
 import { useSession } from '../store/use-session'
 import { guardEnter } from './enter-in-suggestions'
 import { keepUpWithTyping } from './keep-up-with-typing'
@@ -120,7 +121,7 @@ function isTakenByWorkbench(press: KeyboardEvent, tellAll: () => void): boolean 
     return runCommand('fontSmaller')
   }
   const tab = selectTabIndex(press)
-  if (tab !== undefined && useSession.getState().connectionState === 'connected') {
+  if (tab !== undefined && showsSession(useSession.getState())) {
     selectTabAt(tab)
     return true
   }

@@ -1,5 +1,6 @@
 import { useActiveTabSelect } from '../store/panes/use-active-tab'
 import type { WorkbenchTab } from '../store/session/workbench-tab'
+import { showsSession } from '../store/slices/connection-slice'
 import { useSession } from '../store/use-session'
 
 /**
@@ -7,7 +8,7 @@ import { useSession } from '../store/use-session'
  * Each half of a split window answers for its own tab.
  */
 export function useRunRefusal(): string | undefined {
-  const isConnected = useSession((session) => session.connectionState === 'connected')
+  const isConnected = useSession(showsSession) // a lost connection is opened again first
   const refusal = useActiveTabSelect(tabRefusal)
   return isConnected ? refusal : 'Connect to a database to run SQL.'
 }

@@ -17,6 +17,7 @@ import { useSession } from '../store/use-session'
 import { useUpdateToasts } from '../store/use-update-toasts'
 import { showSnapshot } from '../store/workspace/use-workspace'
 import { bridgePlatform } from '../base/page-platform'
+import { hasOpenWork } from '../ui/open-work'
 import { answerLaunch } from './launch/answer-launch'
 import { answerClosing } from './report-unsaved-state'
 import { wakeOnNextPress } from './wake-connection'
@@ -64,15 +65,16 @@ export function listenToApplication(): () => void {
 function bringBackLostSession(failure: string | null): void {
   const { connectionState, activeConfig, savedConnections, txnState, handleWorkerReset } =
     useSession.getState()
-  handleWorkerReset()
+  const known = failure === null ? undefined : readConnectError(failure)
+  handleWorkerReset(known)
   if (txnState !== 'none') {
     tellLostTransaction()
   }
   const lost = connectionState === 'connected' ? activeConfig?.id : undefined
   const saved = savedConnections.find(({ id }) => id === lost)
-  const known = failure === null ? undefined : readConnectError(failure)
   if (saved) useReconnect.getState().start(saved, 'lost', known)
-  if (useSession.getState().isLostScreenKept) tellKeptWork({ comesBack: saved !== undefined })
+  if (hasOpenWork() && useSession.getState().isLostScreenKept)
+    tellKeptWork({ comesBack: saved !== undefined })
 }
 
 /** Says that typed text was kept when the connection was lost. Its dialog covers other messages about that. */
@@ -92,7 +94,7 @@ function tellKeptWork({ comesBack }: { comesBack: boolean }): void {
     if (isLostScreenKept) return
     unsubscribe()
     dismiss(id)
-    if (connectionState !== 'connected') return
+    if (connectionState !== 'connected' || !hasOpenWork()) return
     const back = { title: 'The connection is back', detail: 'You can save what you typed.' }
     push({ id, tone: 'info', ...back, actions: [] }, BACK_SHOWN_MS)
   })

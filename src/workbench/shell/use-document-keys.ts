@@ -12,6 +12,7 @@ import { commandFacts } from '../commands/command-facts'
 import { runCommand } from '../commands/run-command'
 import { selectTabAt } from '../commands/visible-tabs'
 import { finishOpenEditor } from '../store/tables/open-editor'
+import { showsSession } from '../store/slices/connection-slice'
 import { useSession } from '../store/use-session'
 
 export function useDocumentKeys(): void {
@@ -84,7 +85,7 @@ function giveCommand(event: KeyboardEvent): void {
   const inDialog = isInDialog()
   const tabIndex = selectTabIndex(event)
   if (tabIndex !== undefined) {
-    if (inDialog || useSession.getState().connectionState !== 'connected') return
+    if (inDialog || !showsSession(useSession.getState())) return
     event.preventDefault()
     finishOpenEditor()
     selectTabAt(tabIndex)

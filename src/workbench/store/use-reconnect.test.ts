@@ -80,6 +80,14 @@ test.each([
   expect(attempts()).toBe(2)
 })
 
+test('a password that is refused while the user tries is not sent by itself afterwards', async () => {
+  const { session, reconnect, attempts } = await openReconnect(refused)
+  reconnect().start(target, 'lost')
+  await session.getState().connectSaved('a')
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect([reconnect().phase, attempts()]).toEqual(['failed', 1])
+})
+
 test('staged edits are asked about only where the connection leads elsewhere by now', async () => {
   const { session, reconnect, answer, attempts } = await openReconnect()
   answer()

@@ -19,6 +19,8 @@ export interface Reconnect {
   /** `failure`: of the application's own attempt, after a loss. */
   start(target: ReconnectTarget, reason: ReconnectReason, failure?: ConnectError): void
   reconnectNow(): Promise<void>
+  /** Takes a failed connect for an attempt of this run, whoever began it. */
+  noteFailure(): void
   /** Tries without waiting, because the network is back. */
   retryAtOnce(): void
   cancel(): void
@@ -83,17 +85,19 @@ export const useReconnect = create<Reconnect>()((set, get) => {
       await useSession.getState().connectSaved(target.id)
       if (get().target !== target) return // it is open, or nobody waits for it any more
 
-      const session = useSession.getState()
-      if (session.connectionActionGate) {
+      if (useSession.getState().connectionActionGate) {
         set({ phase: 'failed', lastError: EDITS_PENDING })
-      } else {
-        set(({ attempt }) => ({
-          attempt: attempt + 1,
-          lastError: session.connectionError ?? 'Connection failed',
-          lastDiagnosis: session.connectionDiagnosis,
-        }))
-        schedule()
-      }
+      } else get().noteFailure()
+    },
+
+    noteFailure() {
+      const { connectionError, connectionDiagnosis } = useSession.getState()
+      set(({ attempt }) => ({
+        attempt: attempt + 1,
+        lastError: connectionError ?? 'Connection failed',
+        lastDiagnosis: connectionDiagnosis,
+      }))
+      schedule()
     },
 
     retryAtOnce() {
@@ -111,12 +115,16 @@ export const useReconnect = create<Reconnect>()((set, get) => {
 
 // Ends the run as soon as any connection is open, another one is chosen, or its own is deleted. It does not
 // wait for the schema: the user may disconnect meanwhile, which is no failure to be repeated.
-useSession.subscribe(({ connectionState, tried, savedConnections }, previous) => {
-  const { target, cancel } = useReconnect.getState()
+useSession.subscribe((session, previous) => {
+  const { connectionState, tried, savedConnections, isLostScreenKept } = session
+  const { target, phase, cancel, noteFailure } = useReconnect.getState()
   if (!target) return
   const isOpened = connectionState === 'connected' && previous.connectionState !== 'connected'
-  const isLeft = connectionState === 'connecting' && tried !== null && tried.id !== target.id
+  const isOtherTried = connectionState === 'connecting' && tried !== null && tried.id !== target.id
+  const isLeft = isOtherTried || (previous.isLostScreenKept && !isLostScreenKept)
   const isTarget = ({ id }: ReconnectTarget) => id === target.id
   const isDeleted = previous.savedConnections.some(isTarget) && !savedConnections.some(isTarget)
-  if (isOpened || isLeft || isDeleted) cancel()
+  if (isOpened || isLeft || isDeleted) return cancel()
+  const hasFailed = connectionState === 'error' && previous.connectionState === 'connecting'
+  if (hasFailed && phase !== 'connecting') noteFailure() // the user has tried it
 })

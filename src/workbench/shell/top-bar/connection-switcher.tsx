@@ -12,6 +12,7 @@ import {
   useActiveConnectionLabel,
 } from '../../store/presentation/connection-label'
 import { usePresenting } from '../../store/presentation/use-presenting'
+import { showsSession } from '../../store/slices/connection-slice'
 import { useReconnect } from '../../store/use-reconnect'
 import { useSession } from '../../store/use-session'
 import { IconButton } from '../../ui/icon-button'
@@ -36,7 +37,9 @@ export function ConnectionSwitcher({ trigger }: { trigger: ReactNode }) {
 /** Mounted while the menu is open, so that the next search begins anew. */
 function Switcher({ onDone }: { onDone: () => void }) {
   const connections = useSession((session) => session.savedConnections)
-  const activeId = useSession((session) => session.activeConfig?.id)
+  const activeId = useSession(({ connectionState, activeConfig }) =>
+    connectionState === 'connected' ? activeConfig?.id : undefined,
+  )
   const connectSaved = useSession((session) => session.connectSaved)
   const [search, setSearch] = useState('')
   const found = findConnections(connections, search)
@@ -154,6 +157,7 @@ function ConnectionRow({
 function Actions({ onDone }: { onDone: () => void }) {
   const name = useActiveConnectionLabel()
   const isOpen = useSession((session) => session.connectionState === 'connected')
+  const isShown = useSession(showsSession)
   const isReconnecting = useReconnect(({ target }) => target !== null)
   const choose = (action: () => void) => () => {
     onDone()
@@ -162,20 +166,20 @@ function Actions({ onDone }: { onDone: () => void }) {
   return (
     <>
       {isOpen && (
-        <>
-          <MenuItem
-            icon={<RefreshCw />}
-            label={`Reconnect to ${name}`}
-            title="Open a fresh session to the current connection"
-            onClick={choose(() => void openFreshSession())}
-          />
-          <MenuItem
-            icon={<Unplug />}
-            label={`Disconnect from ${name}`}
-            title="Close the session. Staged grid edits are confirmed first."
-            onClick={choose(() => void useSession.getState().disconnect())}
-          />
-        </>
+        <MenuItem
+          icon={<RefreshCw />}
+          label={`Reconnect to ${name}`}
+          title="Open a fresh session to the current connection"
+          onClick={choose(() => void openFreshSession())}
+        />
+      )}
+      {isShown && (
+        <MenuItem
+          icon={<Unplug />}
+          label={`Disconnect from ${name}`}
+          title="Close the session. Staged grid edits are confirmed first."
+          onClick={choose(() => void useSession.getState().disconnect())}
+        />
       )}
       {!isOpen && isReconnecting && (
         <MenuItem

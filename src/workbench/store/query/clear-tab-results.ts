@@ -14,6 +14,13 @@ export function clearTabResults(set: SessionSet, extra: TabPatch = {}): void {
   set(({ tabs }) => ({ tabs: tabs.map((tab) => clearedTab(tab, extra, now)) }))
 }
 
+/** Ends the runs in flight. What the tabs show stays. */
+export function settleRuns(set: SessionSet): void {
+  showHeldProgress()
+  const now = Date.now()
+  set(({ tabs }) => ({ tabs: tabs.map((tab) => ({ ...tab, ...settleOnReset(tab, now) })) }))
+}
+
 function clearedTab(tab: WorkbenchTab, extra: TabPatch, now: number): WorkbenchTab {
   const emptied: TabPatch = {
     queryResult: null,

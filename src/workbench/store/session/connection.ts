@@ -1,5 +1,6 @@
 // What the session knows of the one open connection.
 
+import type { ConnectError } from '../../../shared/connections/connect-error'
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import type { SshAddress } from '../../../shared/settings/settings-secrets'
 import type {
@@ -21,7 +22,10 @@ export interface ConnectionSlice {
   // belongs to the open session if this is still the record that was here when the question was sent.
   activeConfig: OpenedConnection | null
   connectionState: 'idle' | 'connecting' | 'connected' | 'error'
-  /** The session was lost under a dialog with typed work. It all stays on screen until the session is back. */
+  /**
+   * The session was lost without the user's doing. All stays on screen until it is back, or the user disconnects or opens
+   * another connection.
+   */
   isLostScreenKept: boolean
   tried: TriedConnection | null // the connection that was last asked for
   connectionError: string | null
@@ -52,7 +56,13 @@ export interface ConnectionSlice {
   connect(config: ConnectionConfig, options?: { readonly isAsked?: boolean }): Promise<void>
   connectSaved(id: string): Promise<void>
   disconnect(): Promise<void>
-  handleWorkerReset(): void
+  /**
+   * Opens the lost session again, because the user wants something of it, or asks for a password that was refused.
+   * Resolves to whether it is open and the user still waits for it.
+   */
+  reopenLost(): Promise<boolean>
+  /** `failure`: of the application's own attempt to bring the session back. */
+  handleWorkerReset(failure?: ConnectError): void
   handleConnectionRecovered(event: ConnectionRecovered): void
   resolveConnectionAction(choice: 'commit' | 'discard'): Promise<void>
   cancelConnectionAction(): void

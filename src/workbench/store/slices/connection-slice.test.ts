@@ -58,13 +58,13 @@ test('a connect gives way to the choice of another one, and pressing twice chang
   delete bridge.answers['vault.connectById']
   const first = session.getState().connectSaved('a')
   const silent = await bridge.held('vault.connectById')
-  await session.getState().connectSaved('a')
+  const second = session.getState().connectSaved('a')
   expect(bridge.calls.filter(({ name }) => name === 'vault.connectById')).toHaveLength(1)
 
   bridge.answers['vault.connectById'] = connectById
   await session.getState().connectSaved('b')
   silent.fail('The connect was cancelled.')
-  await first
+  await Promise.all([first, second])
   expect(session.getState()).toMatchObject({
     activeConfig: { id: 'b' },
     connectionState: 'connected',
@@ -85,6 +85,31 @@ test('a session lost while it loads keeps the tabs, and is asked for nothing mor
   expect(session.getState()).toMatchObject({ connectionState: 'idle', tabsConnectionId: 'a' })
   expect(session.getState().tabs).toHaveLength(2)
   expect(bridge.calls.filter(({ name }) => name === 'query.sideband')).toHaveLength(1)
+})
+
+test('a lost session stays on screen until the user leaves it, and Run brings it back', async () => {
+  const { session, bridge } = await openSessionStore({
+    'query.run': () => ({ columns: [], rows: [[1]], rowCount: 1, durationMs: 1 }),
+  })
+  await session.getState().connectSaved('a')
+  const { activeConfig } = session.getState()
+  session.getState().setSql('select 1')
+  session.getState().handleWorkerReset()
+  expect(session.getState()).toMatchObject({ isLostScreenKept: true, activeConfig })
+  await session.getState().runQuery()
+  expect(session.getState()).toMatchObject({ connectionState: 'connected', activeConfig })
+  expect(bridge.calls.filter(({ name }) => name === 'query.run')).toHaveLength(1)
+
+  session.getState().handleWorkerReset()
+  delete bridge.answers['vault.connectById']
+  const again = session.getState().connectSaved('a')
+  const silent = await bridge.held('vault.connectById')
+  await session.getState().disconnect() // only gives the attempt up
+  silent.fail('The connect was cancelled.')
+  await again
+  expect(session.getState()).toMatchObject({ connectionState: 'idle', isLostScreenKept: true })
+  await session.getState().disconnect()
+  expect(session.getState()).toMatchObject({ isLostScreenKept: false, activeConfig: null })
 })
 
 test('a failed connect tells its cause', async () => {

@@ -58,6 +58,12 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
   async function runQuery(options: RunQueryOptions = {}): Promise<void> {
     const tab = activeTab(get())
     if (!tab) return
+    if (get().isLostScreenKept) {
+      if (await get().reopenLost()) return runQuery(options)
+      const { connectionState, connectionError } = get()
+      if (connectionState === 'error') showRefusal(tab, null, connectionError)
+      return
+    }
     if (tab.queryRunState === 'running') {
       if (tab.kind === 'sql') tellStillRunning(runningWords(tab, get().activeConfig?.engine))
       return
@@ -165,7 +171,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
   function showRefusal(
     tab: WorkbenchTab,
     sql: string | null, // shown with the message
-    message: string,
+    message: string | null,
     range: TextRange | null = null,
   ): void {
     patchTabById(set, tab.id, {

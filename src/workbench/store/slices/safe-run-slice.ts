@@ -226,6 +226,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     },
 
     async runSafeRun({ sql = scriptOfEditor(), base, gated = false } = {}) {
+      if (get().isLostScreenKept && !(await get().reopenLost())) return
       const { connectionState, connectionGen, activeConfig, safeRun } = get()
       const tab = activeTab(get())
       if (tab?.kind !== 'sql' || connectionState !== 'connected') return

@@ -38,7 +38,8 @@ export const createSavedConnectionsSlice: SliceOf<SavedConnectionsSlice> = (set,
       set({ deleteConfirmConnectionId: null })
       await get().loadSavedConnections()
     }
-    const { connectionState, tried } = get()
+    const { connectionState, tried, isLostScreenKept, activeConfig } = get()
+    if (isLostScreenKept && activeConfig?.id === id) await get().disconnect()
     if (connectionState === 'error' && tried?.id === id) {
       set({
         connectionState: 'idle',

@@ -8,6 +8,7 @@ import { isTabDirty } from '../tabs/is-tab-dirty'
 import { loadTableTab } from '../tables/load-table-tab'
 import { patchTabById } from '../tabs/patch-tab'
 import { saveOf } from '../tabs/saves-of-tabs'
+import { noteChange } from '../query/outdated-tables'
 import { giveUpRequest, giveUpTable } from '../query/cancel-in-turn'
 import type { Session, SessionGet, SliceOf } from '../session/session'
 import { structureEditCount } from '../structure/structure-edits'
@@ -73,8 +74,10 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
     else if (get().activeTabId !== id && editsIn(id) === 0) get().closeTabsNow([id])
   }
 
-  store.subscribe(({ activeTabId }, previous) => {
-    if (activeTabId !== previous.activeTabId) loadShownTab(activeTabId)
+  store.subscribe(({ activeTabId, isLostScreenKept }, previous) => {
+    const isBack = previous.isLostScreenKept && !isLostScreenKept
+    if (isBack) noteChange(set, get, ({ queryError }) => queryError !== null) // it could not be read meanwhile
+    if (activeTabId !== previous.activeTabId || isBack) loadShownTab(activeTabId)
   })
 
   return {

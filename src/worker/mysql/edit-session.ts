@@ -3,7 +3,9 @@
 import { beforeSending, ConnectionLostError } from '../../shared/errors/connection-lost'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import type { RowLookup } from '../../shared/edits/edit-batch'
+import type { GridEdit } from '../driver'
 import type { EditSession } from '../edit-batch'
+import { EditsTogether, withReturning } from './edits-together'
 import type { MysqlSession } from './session'
 import { isStrict, strictRun, withStrictMode } from './strict-edits'
 
@@ -17,6 +19,7 @@ const RETURNING_REFUSED = [UNKNOWN_SYNTAX, 1142, 1143, 1054]
  */
 export async function savingEdits<Outcome>(
   session: MysqlSession,
+  all: readonly GridEdit[],
   save: (edits: EditSession) => Promise<Outcome>,
 ): Promise<Outcome> {
   const mode = session.sqlMode ?? (await beforeSending(() => readMode(session)))
@@ -42,10 +45,11 @@ export async function savingEdits<Outcome>(
     if (isOwnTransaction && session.txnState === 'active') await session.run('ROLLBACK')
   }
   await beforeSending(() => change(withStrictMode(mode), 0))
-  const runStrictly = strictRun(session, mode)
+  const together = new EditsTogether(session, all)
+  const runStrictly = strictRun(session, mode, together.run)
   try {
     return await save(
-      editSession(session, async (sql, params) => {
+      editSession(session, together, async (sql, params) => {
         if (sql === 'BEGIN') return nothing
         if (sql !== 'COMMIT' || !isOwnTransaction) return runStrictly(sql, params)
         await restore() // this commits
@@ -67,7 +71,11 @@ async function readMode(session: MysqlSession): Promise<string> {
 
 const nothing = { changed: 0, rows: [] }
 
-function editSession(session: MysqlSession, run: EditSession['run']): EditSession {
+function editSession(
+  session: MysqlSession,
+  together: EditsTogether,
+  run: EditSession['run'],
+): EditSession {
   /** Reading it fails where the account may not, which is no reason to undo the edits. */
   const read = async ({ sql, params }: RowLookup) => {
     try {
@@ -79,13 +87,14 @@ function editSession(session: MysqlSession, run: EditSession['run']): EditSessio
   }
   return {
     run,
-    isCancelled: () => session.isCancelled,
+    // What has run before the cancel comes first: some tables keep it.
+    isCancelled: () => session.isCancelled && !together.hasAnswers,
     readChanged: read,
 
     async insertReturning({ sql, params, returning, newRow }) {
       if (session.knowsReturning) {
         try {
-          const { rows } = await run(`${sql} RETURNING ${returning}`, params)
+          const { rows } = await run(withReturning(sql, returning), params)
           return { rows, changed: rows.length }
         } catch (error) {
           const errno = errorInfoOf(error)?.errno ?? 0

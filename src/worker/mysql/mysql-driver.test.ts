@@ -13,6 +13,7 @@ import { startRelay } from '../../../tests/support/relay'
 import { servers } from '../../../tests/support/servers'
 import { startWorker, type TestWorker } from '../../../tests/support/worker'
 import { openRows } from '../../shared/results/open-rows'
+import type { GridEdit } from '../driver'
 import { WAITS_FOR_SIDE_READ } from '../statement-refusals'
 import { MysqlDriver } from './mysql-driver'
 
@@ -840,6 +841,57 @@ describe('saving edits', () => {
     }
   })
 
+  test('sends many cells together, and tells of each what became of it', async () => {
+    await onServer('CREATE OR REPLACE TABLE cells (id int PRIMARY KEY, name varchar(9) NOT NULL)')
+    await onServer(`INSERT INTO cells SELECT seq, 'old' FROM seq_1_to_30`)
+    const relay = await startRelay(servers.mariadb, 0, { delayMs: 20 })
+    const driver = new MysqlDriver()
+    onTestFinished(async () => {
+      await driver.disconnect()
+      relay.stop()
+    })
+    await driver.connect(mysqlConfig(database, { host: '127.0.0.1', port: relay.port }))
+    const set = (id: number, name: string, was = 'old') => ({
+      sql: 'UPDATE cells SET name = $2 WHERE id = $1 AND name = $3',
+      params: [id, name, was],
+      kind: 'update' as const,
+      changedRows: { sql: 'SELECT $1 - 1, name FROM cells WHERE id = $1', params: [id] },
+    })
+    const save = async (...edits: GridEdit[]) => {
+      const before = relay.roundTrips
+      const outcome = await driver.commitEditBatch(0, edits).catch(String)
+      return { outcome, trips: relay.roundTrips - before }
+    }
+    const names = async () => (await onServer('SELECT name FROM cells WHERE id < 5')).flat()
+    const many = Array.from({ length: 20 }, (_, n) => set(n + 1, `it's; ${n}`))
+    const saved = await save(...many)
+    expect(saved.trips).toBe(3)
+    expect(saved.outcome).toMatchObject({ applied: 20, conflicts: [], state: 'none' })
+    expect(saved.outcome).toMatchObject({ stored: many.map((_, n) => ({ index: n })) })
+    const now = ["it's; 0", "it's; 1", "it's; 2", "it's; 3"]
+    expect(await names()).toEqual(now)
+
+    const stale = await save(set(21, 'new'), set(1, 'new'), set(22, 'new'), set(2, 'new'))
+    expect(stale.outcome).toMatchObject({ applied: 0, conflicts: [{ index: 1 }, { index: 3 }] })
+    const tooLong = await save(set(21, 'new'), set(22, 'far too long'), set(23, 'new'))
+    expect(tooLong.outcome).toMatch(/Edit 2 of 3 failed: Data too long .* Nothing was saved\./)
+    const both = { ...set(1, 'new'), sql: 'UPDATE cells SET name = $2 WHERE id > $1 AND name = $3' }
+    expect((await save(set(21, 'new'), both, set(23, 'new'))).outcome).toContain('matched 9 rows')
+    await onServer('ALTER TABLE cells ENGINE = MyISAM') // which undoes nothing
+    const table = { schema: database, name: 'cells' }
+    const kept = await save({ ...set(1, 'b', now[0]), table }, both, set(1, 'c', 'b'))
+    expect(kept.outcome).toMatchObject({ savedAlone: [0, 1], failure: { index: 1 } })
+    expect(await names()).toEqual(['b', ...now.slice(1)])
+    await onServer('ALTER TABLE cells ENGINE = InnoDB')
+    await onServer(`UPDATE cells SET name = 'old' WHERE name = 'new'`)
+
+    await driver.query('BEGIN; DELETE FROM cells WHERE id = 30') // the user's own, which stays open
+    expect((await save(set(21, 'new'), set(1, 'new'))).outcome).toMatchObject({ state: 'active' })
+    expect((await save(set(21, 'new'), set(22, 'new'))).outcome).toMatchObject({ applied: 2 })
+    await driver.query('ROLLBACK')
+    expect(await onServer(`SELECT count(*) FROM cells WHERE name = 'old'`)).toEqual([[10]])
+  })
+
   test('refuses what a lenient server would change, and lets it fill what a new row leaves out', async () => {
     await onServer(
       'CREATE OR REPLACE TABLE old (id int PRIMARY KEY, n int NOT NULL, t char(3) NOT NULL)',
@@ -854,8 +906,11 @@ describe('saving edits', () => {
     await expect(commit(insert('id, n', 1, 'abc'))).rejects.toThrow('Incorrect integer value')
     await expect(commit(insert('id, t', 1, 'long'))).rejects.toThrow(/Data t.*'t'/)
     expect(await onServer('SELECT * FROM old')).toEqual([])
-    expect(await commit(insert('id, n', 1, 2))).toMatchObject({ applied: 1 })
-    expect(await onServer('SELECT * FROM old')).toEqual([[1, 2, '']])
+    expect(await commit(insert('id, n', 1, 2), insert('id, n', 2, 3))).toMatchObject({ applied: 2 })
+    expect(await onServer('SELECT * FROM old')).toEqual([
+      [1, 2, ''],
+      [2, 3, ''],
+    ])
     expect(await rowsOf('SELECT @@sql_mode')).toEqual([['ANSI_QUOTES']])
   })
 

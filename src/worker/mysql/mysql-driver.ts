@@ -265,7 +265,9 @@ export class MysqlDriver implements SqlEngineDriver {
     const primary = await connection.checkOutPrimary()
     await connection.guardReadOnly(primary, 'START TRANSACTION')
     const { txnState } = primary
-    const outcome = await savingEdits(primary, (edits) => runEditBatch(edits, txnState, updates))
+    const outcome = await savingEdits(primary, updates, (edits) =>
+      runEditBatch(edits, txnState, updates),
+    )
     return { state: primary.txnState, ...outcome }
   }
 

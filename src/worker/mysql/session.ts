@@ -11,7 +11,8 @@ import type { TxnState } from '../../shared/history/txn-state'
 import type { Row } from '../../shared/results/query-result'
 import { leadingKeyword, sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT, stoppedError } from '../statement-refusals'
-import { readCell, type ReadCell } from './cells'
+import { readCell, toParameter, type ReadCell } from './cells'
+import { BLOCK_OF_EDITS } from './edits-together'
 import type { ServerSide } from './leftover-session'
 import { Statement } from './statement'
 
@@ -49,6 +50,8 @@ export class MysqlSession {
   sqlMode: string | undefined
   /** Whether an INSERT may return its row, as far as the server has not refused that. */
   knowsReturning = true
+  /** Whether it runs a block of statements, as far as it has not refused one. */
+  knowsBlocks = true
   lastAnswerAt = Date.now()
   /** How many warnings the last statement has left. The server keeps them until the next statement. */
   warnings = 0
@@ -146,7 +149,9 @@ export class MysqlSession {
   /** The transaction may be saved by now, although the server has not said so. */
   get mayBeCommitting(): boolean {
     return [...this.#statements, ...(this.#failed ? [this.#failed] : [])].some(
-      ({ sql }) => !LEAVES_TRANSACTION_OPEN.test(leadingKeyword(sql, 'mysql')),
+      ({ sql }) =>
+        !sql.startsWith(BLOCK_OF_EDITS) &&
+        !LEAVES_TRANSACTION_OPEN.test(leadingKeyword(sql, 'mysql')),
     )
   }
 
@@ -158,6 +163,32 @@ export class MysqlSession {
       rows.push(...next.rows)
     }
     return { rows, changed: statement.affectedRows, insertId: statement.insertId }
+  }
+
+  /** Runs a block of statements that return rows. Resolves to those of each that has run, and what ended the block. */
+  async runBlock(sql: string): Promise<{ readonly results: Row[][]; readonly error?: unknown }> {
+    const statement = this.open(sql)
+    const rows: Row[][] = []
+    const results = () =>
+      statement.columnsOfResults.flatMap((columns, index) =>
+        columns.length > 0 ? [rows[index] ?? []] : [],
+      )
+    try {
+      for (let next = await statement.next(); next; next = await statement.next()) {
+        ;(rows[next.resultIndex] ??= []).push(...next.rows)
+      }
+      return { results: results() }
+    } catch (error) {
+      return { results: results(), error }
+    }
+  }
+
+  /** The statement with its values, as it is sent. */
+  written({ sql, params = [] }: { sql: string; params?: readonly unknown[] | undefined }): string {
+    const { backslashEscapes } = this
+    const translated = translatePlaceholders(sql, params, { backslashEscapes })
+    if (translated.params.length === 0) return translated.sql
+    return this.client.format(translated.sql, translated.params.map(toParameter))
   }
 
   /**

@@ -18,8 +18,7 @@ export function withStrictMode(mode: string): string {
 }
 
 /** Runs edits on a session that is strict by now. `mode` is the one that it had. */
-export function strictRun(session: MysqlSession, mode: string): RunEdit {
-  const run: RunEdit = (sql, params) => session.run(sql, params)
+export function strictRun(session: MysqlSession, mode: string, run: RunEdit): RunEdit {
   if (isStrict(mode)) return run
   const setMode = (names: string) => session.run('SET SESSION sql_mode = $1', [names])
   return async (sql, params) => {

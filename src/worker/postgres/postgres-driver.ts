@@ -158,6 +158,7 @@ export class PostgresDriver implements SqlEngineDriver {
       const result = await guarded(guard, () =>
         internal ? sparingTransaction(primary, read) : read(),
       )
+      if (internal) primary.hasRead = true // whoever chose a schema in the window sees it there at once
       if (takesRole) {
         primary.keptRole.noteTaken(sql)
         connection.noteRole(roleOf(sql))

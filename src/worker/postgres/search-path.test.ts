@@ -73,7 +73,7 @@ test.each([
 })
 
 test('a transaction is told how to read after its search path, also behind COMMIT AND CHAIN', async () => {
-  const { driver } = await openDriver('postgres18')
+  const { driver, told } = await openDriver('postgres18')
   for (const start of ['BEGIN', 'COMMIT AND CHAIN']) {
     await driver.query(start)
     await driver.query('SET LOCAL search_path = app')
@@ -81,6 +81,9 @@ test('a transaction is told how to read after its search path, also behind COMMI
     const { rows } = await driver.query('SELECT place FROM customer')
     expect(rows).toEqual([['app']])
   }
+  await driver.query('ROLLBACK AND CHAIN')
+  await driver.query('SET search_path = other', undefined, { internal: true }) // by a press in the window
+  await expect.poll(() => told.at(-1)).toBe('other')
 })
 
 test('behind a pooler by transaction, no statement waits for the question', async () => {

@@ -40,6 +40,7 @@ export interface ConnectionFailure {
   readonly config: ConnectionConfig
   readonly ssh: ConnectionSshConfig | undefined
   readonly forwardError: Error | undefined
+  readonly hasWorked?: boolean // the same address, a moment ago
 }
 
 export interface ConnectionServices {

@@ -74,7 +74,7 @@ test('a picked file is previewed and imported, a named one is not', async () => 
   choose(path)
   await expect(ask('ketrel:import:pickFile')).resolves.toMatchObject({ path, format: 'csv' })
   const { csv } = await ask('ketrel:import:preview', preview)
-  const found = { delimiter: ';', quote: '"', header: true, nullString: '' }
+  const found = { delimiter: ';', quote: '"', header: true, linesAbove: 0, nullString: '' }
   expect(csv).toEqual({ ...found, exported: 'guarded' })
 
   await runOnPostgres('postgres18', database, 'CREATE TABLE people (id int, name text)')

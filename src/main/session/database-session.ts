@@ -410,7 +410,8 @@ export class DatabaseSession implements RecoverableSession {
       return await this.#connect({ ...config, ...localEnd })
     } catch (error) {
       const forwardError = connections.tunnels.tunnelForwardError(id)
-      throw await connections.diagnosedError({ error, config, ssh: ssh || undefined, forwardError })
+      const failure = { error, config, ssh: ssh || undefined, forwardError, hasWorked: true }
+      throw await connections.diagnosedError(failure)
     }
   }
 

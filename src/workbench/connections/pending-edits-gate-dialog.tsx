@@ -5,6 +5,7 @@ import { pendingEditCount } from '../store/edits/edits-by-tab'
 import { cancelUnseenWrite } from '../store/edits/cancel-unseen-write'
 import type { ConnectionActionGate } from '../store/session/connection'
 import { safeRunPending } from '../store/session/safe-run-state'
+import { endsTransaction } from '../store/query/write-target'
 import { unseenWork } from '../store/query/primary-requests'
 import type { Session } from '../store/session/session'
 import { useSession } from '../store/use-session'
@@ -167,9 +168,13 @@ function TransactionQuestion({ action, onCancel }: { action: string; onCancel: (
 }
 
 function whatEnds(session: Session) {
-  const { safeRun, txnState, committingTabs } = session
+  const { safeRun, txnState, committingTabs, tabs } = session
   const isSafeRun = safeRunPending(safeRun)
-  if (unseenWork(session).includes('commit')) {
+  const isCommitTyped = tabs.some(
+    ({ queryRunState, queryRunningSql = '' }) =>
+      queryRunState === 'running' && endsTransaction(queryRunningSql),
+  )
+  if (isCommitTyped || unseenWork(session).includes('commit')) {
     return {
       title: 'Stop the commit?',
       consequence: 'Its changes may be saved by now, or not. To know, let it finish',

@@ -27,7 +27,7 @@ export const UNKNOWN_CAUSE = 'unknown'
 const CREDENTIALS = /(?<=^\s*\w+:\/\/)[^/]*@/
 
 export function diagnose(
-  { error, config: given, ssh, forwardError }: ConnectionFailure,
+  { error, config: given, ssh, forwardError, hasWorked = false }: ConnectionFailure,
   reached?: Failure['reached'],
 ): ConnectDiagnosisSchema {
   const config = { ...given, host: given.host.replace(CREDENTIALS, '') }
@@ -35,7 +35,7 @@ export function diagnose(
   const whole = messageOf(error)
   const message = beginningOf(whole)
   const code = failureCode(info, message)
-  const found = findCause({ config, ssh, info, message, code, forwardError, reached })
+  const found = findCause({ config, ssh, info, message, code, forwardError, reached, hasWorked })
   const clean = cleaner(given, ssh)
   const errno = (info.errno ?? 0) > 0 ? info.errno : undefined // a negative one says the same as `code`
   const codes = [...new Set([info.code, info.sqlstate, errno, info.status])]

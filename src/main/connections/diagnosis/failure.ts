@@ -16,6 +16,8 @@ export interface Failure {
   readonly forwardError: Error | undefined
   /** How far a test has come before: the port accepted a connection, or TLS is up. */
   readonly reached: 'tcp' | 'tls' | undefined
+  /** Whether a session at this address was only lost, so that its port is the right one. */
+  readonly hasWorked: boolean
 }
 
 export type Diagnosis = Omit<ConnectDiagnosisSchema, 'raw'>

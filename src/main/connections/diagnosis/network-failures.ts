@@ -158,7 +158,8 @@ function wrongService(failure: Failure): Diagnosis {
   }
 }
 
-function usualPort({ config }: Failure): string {
+function usualPort({ config, hasWorked }: Failure): string | undefined {
+  if (hasWorked) return undefined
   const { label, port, tlsPort } = ENGINES[config.engine]
   const usual = (config.ssl && tlsPort) || port
   return usual === config.port

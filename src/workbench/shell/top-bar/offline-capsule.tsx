@@ -26,6 +26,9 @@ export function OfflineCapsule() {
   const last = useSession(({ savedConnections, settings }) =>
     savedConnections.find(({ id }) => id === settings.lastConnectionId),
   )
+  const lost = useSession(({ isLostScreenKept, activeConfig }) =>
+    isLostScreenKept ? activeConfig : null,
+  )
   const { phase, lastError, lastDiagnosis } = reconnect
   const failure = useShownFailure()
   const labelOf = useConnectionLabel()
@@ -40,6 +43,7 @@ export function OfflineCapsule() {
       connectionState,
       openedPercent: tried?.engine === 'duckdb' ? openedPercent : null,
       tried: tried && shown(tried),
+      lost: lost && shown(lost),
       last: last && shown(last),
       target: reconnect.target && shown(reconnect.target),
     },
@@ -64,6 +68,7 @@ export function OfflineCapsule() {
           title={failure.text([text, hintOf(lastError, lastDiagnosis)].join('\n\n').trim())}
           onClick={() => {
             if (click === 'retry') void reconnect.reconnectNow()
+            else if (click === 'reopen') void useSession.getState().reopenLost()
             else if (last) reconnect.start(last, 'manual')
           }}
           className="group flex h-6 min-w-0 flex-1 items-center gap-2 rounded-pill text-left outline-none focus-visible:shadow-focus"

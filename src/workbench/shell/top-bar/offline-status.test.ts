@@ -20,6 +20,11 @@ test.each<[string, Partial<OfflineFacts>, string?]>([
   ['Not connected — open a connection', idle],
   ['Not connected — click to connect to Shop', { ...idle, last }, 'connect-last'],
   [
+    'Connection to orders.csv lost — click to reconnect',
+    { ...idle, last, lost: { name: 'orders.csv' } },
+    'reopen',
+  ],
+  [
     'Connecting to Blog…',
     { ...idle, last, connectionState: 'connecting', tried: { name: 'Blog' } },
   ],

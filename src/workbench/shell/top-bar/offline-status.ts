@@ -7,7 +7,7 @@ import type { Reconnect } from '../../store/use-reconnect'
 export interface OfflineStatus {
   readonly text: string
   readonly mark: 'busy' | 'waiting' | 'failed' | 'idle'
-  readonly click?: 'retry' | 'connect-last'
+  readonly click?: 'retry' | 'reopen' | 'connect-last'
 }
 
 export type OfflineFacts = Pick<
@@ -17,11 +17,12 @@ export type OfflineFacts = Pick<
   Pick<Session, 'connectionState'> & {
     readonly tried: Pick<ConnectionConfig, 'name'> | null
     readonly openedPercent?: number | null // of data files
+    readonly lost?: Pick<ConnectionConfig, 'name'> | null // its screen is still there
     readonly last: Pick<ConnectionConfig, 'name'> | undefined // the saved connection used last
   }
 
 export function offlineStatus(facts: OfflineFacts, now: number): OfflineStatus {
-  const { target, reason, phase, attempt, nextAt, lastDiagnosis, last } = facts
+  const { target, reason, phase, attempt, nextAt, lastDiagnosis, lost, last } = facts
   if (phase === 'connecting' || facts.connectionState === 'connecting') {
     const isOurs = target !== null && phase === 'connecting' // else the user opens another one
     const name = (isOurs ? target.name : facts.tried?.name) ?? 'database'
@@ -43,6 +44,10 @@ export function offlineStatus(facts: OfflineFacts, now: number): OfflineStatus {
         ? `Couldn't connect to ${target.name} — click to retry`
         : `Couldn't reach ${target.name} — click to reconnect`
     return { text, mark: 'failed', click: 'retry' }
+  }
+  if (lost) {
+    const text = `Connection to ${lost.name} lost — click to reconnect`
+    return { text, mark: 'failed', click: 'reopen' }
   }
   return last
     ? {

@@ -83,7 +83,7 @@ test('choosing a schema lists it, and only a press lets SQL run there', async ()
 })
 
 test('a transaction, a dump and a lost connection change it, and the bar says so', async () => {
-  await type('BEGIN; SET search_path = office', 'Control+Shift+Enter')
+  await type('BEGIN; SET search_path = office; SELECT 1', 'Control+Shift+Enter')
   await says('chinook · SQL runs in office')
   await type('SELECT 1 / 0')
   await says('Transaction failed')

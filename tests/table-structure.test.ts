@@ -218,3 +218,25 @@ test('a change that waits for a locked table can be cancelled, and stays staged'
   await sql(`SELECT pg_terminate_backend(pid) ${holder}`)
   await locked
 })
+
+test('whoever only looks at the referenced table, and leaves it with Tab, keeps its column', async () => {
+  const { page } = app
+  await table('customers').click()
+  await view('Structure').click()
+  await button('Constraint').click()
+  const dialog = page.getByRole('dialog', { name: 'Add constraint' })
+  const field = (name: string | RegExp) => dialog.getByRole('combobox', { name })
+  const choose = (name: string) => page.getByRole('option', { name, exact: true }).click()
+  await field('Constraint type').click()
+  await choose('Foreign key')
+  await dialog.getByRole('checkbox', { name: 'name' }).click()
+  await field('Referenced table').click()
+  await choose('public.customers')
+  await field('Referenced column for name').click()
+  await choose('id')
+  await field('Referenced table').press('Enter')
+  await page.getByRole('listbox', { name: 'Search tables' }).waitFor()
+  await page.keyboard.press('Tab')
+  await page.getByRole('listbox', { name: 'Search tables' }).waitFor({ state: 'detached' })
+  expect(await field('Referenced column for name').innerText()).toBe('id')
+})

@@ -39,7 +39,7 @@ export function SearchSelect<Item>({
   const [open, setOpen] = useState(false)
   const isChosen = (item: Item) => chosen !== undefined && textOf(item) === textOf(chosen)
   const choose = (item: Item) => {
-    onChoose(item)
+    if (!isChosen(item)) onChoose(item) // what was chosen for the same one stays
     setOpen(false)
   }
   const look = cn('truncate', isCode && 'font-mono')

@@ -277,6 +277,18 @@ test('an error is marked where it lies, with its statement and the hint of the s
   expect(Math.round(mark!.width / letterWidth)).toBe('o.totl'.length)
 })
 
+test('a failed transaction does not hide what was saved before it', async () => {
+  const { page } = app
+  await write('INSERT INTO orders VALUES (8, 1, 5);\nBEGIN;\nSELECT 1 / 0')
+  await page.keyboard.press('Control+Shift+Enter')
+  const outcome = page.getByRole('region', { name: 'Outcome' })
+  await outcome.getByText('only what was changed in it is undone').waitFor()
+  expect(await runOnPostgres('postgres18', database, 'SELECT FROM orders')).toHaveLength(2)
+  await write('ROLLBACK; DELETE FROM orders WHERE id = 8')
+  await page.keyboard.press('Control+Shift+Enter')
+  await outcome.waitFor({ state: 'detached' })
+})
+
 test('the statement that runs is the one at the caret, after the text was laid out anew too', async () => {
   const { page } = app
   const gate = page.getByRole('dialog', { name: 'Run this statement?' })

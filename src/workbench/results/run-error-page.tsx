@@ -105,16 +105,15 @@ function Notices({ tabId, notices }: { tabId: string; notices: readonly PgNotice
   )
 }
 
+/** Some may have been saved before the transaction began, so a failed one undoes only what was changed in it. */
 function EarlierStatements({ count, txnState }: { count: number; txnState: TxnState | undefined }) {
-  const [was, its] = count === 1 ? ['was', 'its result tab'] : ['were', 'their result tabs']
-  const fate = {
-    none: 'succeeded', // and stays
-    active: 'succeeded within the open transaction',
-    error: `${was} undone with the transaction`,
-  }[txnState ?? 'none']
   return (
     <p>
-      {count.toLocaleString()} earlier {plural(count, 'statement')} {fate} — open {its} above.
+      {count.toLocaleString()} earlier {plural(count, 'statement')}{' '}
+      {txnState === 'error' ? 'ran' : 'succeeded'} — open{' '}
+      {count === 1 ? 'its result tab' : 'their result tabs'} above.
+      {txnState === 'error' && ' The transaction failed: only what was changed in it is undone.'}
+      {txnState === 'active' && ' A transaction is still open.'}
     </p>
   )
 }

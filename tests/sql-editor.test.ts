@@ -289,6 +289,18 @@ test('a failed transaction does not hide what was saved before it', async () => 
   await outcome.waitFor({ state: 'detached' })
 })
 
+test('safe mode shows each dangerous statement of a script', async () => {
+  const { page } = app
+  await write('SELECT 1;\nDELETE FROM orders WHERE id = 0;\nDROP TABLE orders')
+  await page.keyboard.press('Control+Shift+Enter')
+  const question = page.getByRole('dialog', { name: 'Run these statements?' })
+  await question.getByText('2 of 3 statements:').waitFor()
+  const shown = await question.getByLabel('What would run').textContent()
+  expect(shown).toBe('DELETE FROM orders WHERE id = 0;\nDROP TABLE orders')
+  await page.keyboard.press('Escape')
+  await question.waitFor({ state: 'detached' })
+})
+
 test('the statement that runs is the one at the caret, after the text was laid out anew too', async () => {
   const { page } = app
   const gate = page.getByRole('dialog', { name: 'Run this statement?' })

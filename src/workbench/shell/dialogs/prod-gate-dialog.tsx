@@ -266,21 +266,23 @@ function Name({ isProd = false, children }: { isProd?: boolean; children: string
 }
 
 /**
- * Shows the statement that would run: the caret may be in another one than the user thinks. Of a script, that is the
- * first one that safe mode asks about.
+ * Shows what would run: the caret may be in another statement than the user thinks. Of a long script, that is all that
+ * safe mode asks about.
  */
 function StatementText({ sql, engine }: { sql: string; engine: string | undefined }) {
-  const asked = useMemo(() => dangerousIn(sql, engine), [sql, engine])
+  const asksAboutDangers = useSession(({ settings, activeConfig }) => {
+    const level = effectiveSafeMode(settings, activeConfig?.id)
+    return level !== 'confirm-writes' && level !== 'confirm-all'
+  })
+  const asked = useMemo(
+    () => (asksAboutDangers ? dangerousIn(sql, engine) : undefined),
+    [asksAboutDangers, sql, engine],
+  )
   const shown = asked?.text ?? sql
   const text = redactSqlSecrets(shown.slice(0, MOST_SHOWN).trim())
   return (
     <>
-      {asked && (
-        <p>
-          Statement {asked.number.toLocaleString()} of {asked.of.toLocaleString()}
-          {asked.others > 0 && `, and ${asked.others.toLocaleString()} more`}:
-        </p>
-      )}
+      {asked && <p>{asked.which}:</p>}
       <CodeBlock role="region" aria-label="What would run" className="max-h-60 overflow-y-auto">
         {shown.length > MOST_SHOWN ? `${text}…` : text}
       </CodeBlock>
@@ -294,11 +296,11 @@ function dangerousIn(sql: string, engine: string | undefined) {
   const dangerous = statements.filter((statement) => dangersOfSql(statement, engine).length > 0)
   const [first] = dangerous
   if (first === undefined) return undefined
+  const [count, of] = [dangerous.length.toLocaleString(), statements.length.toLocaleString()]
+  const number = (statements.indexOf(first) + 1).toLocaleString()
   return {
-    text: first.slice(codeStart(first, engine)),
-    number: statements.indexOf(first) + 1,
-    of: statements.length,
-    others: dangerous.length - 1,
+    which: dangerous.length === 1 ? `Statement ${number} of ${of}` : `${count} of ${of} statements`,
+    text: dangerous.map((statement) => statement.slice(codeStart(statement, engine))).join(';\n'),
   }
 }
 

@@ -46,16 +46,18 @@ function isWholeAddress({ engine, host }: ConnectionForm): boolean {
 /** Returns the form with the parts of the URL. Throws an error for the user when the text is no such URL. */
 export function filledFromUrl(form: ConnectionForm, text: string): ConnectionForm {
   const parsed = parseConnectionUrl(text)
-  // The address of a web page tells where a server is, and nothing about its engine or its login.
   const isWebAddress = /^\s*https?:/i.test(text)
-  if (isWebAddress && !/^(?:opensearch|clickhouse)$/.test(form.engine) && !hasUsualLogin(form)) {
-    return { ...form, host: parsed.host, user: parsed.user || form.user }
+  // The address of a web page tells where a server is, and nothing about its engine or its login.
+  const keepsLogin = isWebAddress && !parsed.user
+  if (keepsLogin && !/^(?:opensearch|clickhouse)$/.test(form.engine) && !hasUsualLogin(form)) {
+    const namesPort = /:\d+\s*(?:$|[/?#])/.test(text)
+    return { ...form, host: parsed.host, port: namesPort ? String(parsed.port) : form.port }
   }
   const { engine, host, port, database, user, password, ssl, tls, bootstrapSql } = parsed
   // ClickHouse is reached over HTTP too, and the URL does not say so. The engine that the user has chosen
   // decides.
   const isClickhouse = form.engine === 'clickhouse' && isWebAddress
-  const keepsPassword = host === form.host && user === form.user
+  const keepsPassword = keepsLogin || (host === form.host && user === form.user)
   const isUsualPort = isClickhouse && port === ENGINES[engine].port
   return {
     ...form,
@@ -63,9 +65,9 @@ export function filledFromUrl(form: ConnectionForm, text: string): ConnectionFor
     host,
     port: isUsualPort ? (tls ? '8443' : '8123') : String(port),
     database: isClickhouse ? form.database : database,
-    user: isWebAddress ? user || form.user : user,
+    user: keepsLogin ? form.user : user,
     // The form's own URL never shows the password, so a change of it must not lose that.
-    password: password || (isWebAddress || keepsPassword ? form.password : ''),
+    password: password || (keepsPassword ? form.password : ''),
     tls: { ...form.tls, mode: effectiveTlsMode({ ssl, tls }) },
     startupSql: withLines(form.startupSql, bootstrapSql),
     connectTimeoutSeconds: parsed.connectTimeoutSeconds,

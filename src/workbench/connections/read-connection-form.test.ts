@@ -9,7 +9,7 @@ import {
   type ConnectionSettings,
 } from './connection-form'
 import { formatConnectionUrl } from './format-connection-url'
-import { withAddressRead } from './fill-from-url'
+import { filledFromUrl, withAddressRead } from './fill-from-url'
 import { formProblems } from './form-problems'
 import { connectionFromForm, settingsFromForm } from './read-connection-form'
 
@@ -130,6 +130,17 @@ test.each([
 ] as const)('https:// typed as the host of %o only tells the host', (typed, read) => {
   const form = { ...newConnectionForm(), ...typed, host: 'https://db1.shop.net' }
   expect(withAddressRead(form)).toMatchObject({ ...read, host: 'db1.shop.net' })
+})
+
+test('a web address with a port tells that too, and one with a login is that of a whole server', () => {
+  const form = filledFromUrl(newConnectionForm(), 'postgres://app:pw@db1/shop')
+  const own = { engine: 'postgres', user: 'app', password: 'pw' }
+  expect(filledFromUrl(form, 'https://db2:5544/')).toMatchObject({ ...own, port: '5544' })
+  expect(filledFromUrl(form, 'https://[::1]/')).toMatchObject({ ...own, port: '5432' })
+  expect(filledFromUrl(form, 'https://admin:secret@search:9200')).toMatchObject({
+    ...{ engine: 'opensearch', host: 'search', port: '9200' },
+    ...{ user: 'admin', password: 'secret' },
+  })
 })
 
 test.each(['::1', 'db_1.example', '/run/my app@1'])('%s is a host as it is', (host) => {

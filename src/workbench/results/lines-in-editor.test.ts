@@ -10,6 +10,8 @@ test.each([
   ],
   ['LINE 6: select a b\n               ^', 'LINE 30: select a b\n                ^'],
   ['the line 6 of the file is too long', 'the line 6 of the file is too long'],
+  ['no price at line 6', 'no price at line 6'],
+  ['invalid XML\nline 6: Premature end of data', 'invalid XML\nline 6: Premature end of data'],
 ])('%s', (error, shown) => {
   expect(linesInEditor(error, 24)).toBe(shown)
   expect(linesInEditor(error)).toBe(error)

@@ -13,5 +13,5 @@ export function linesInEditor(error: string, linesBefore = 0): string {
     .replace(/^ *\^/m, (arrow) => ' '.repeat(shift) + arrow)
 }
 
-/** PostgreSQL and DuckDB; MySQL; ClickHouse. */
-const LINE = /(^LINE |\bat line |\(line )(\d+)(?=: |, col|$)/gim
+/** PostgreSQL and DuckDB; MySQL; ClickHouse. Other lines are those of a document or of a routine's own words. */
+const LINE = /(^LINE |' at line |\(line )(\d+)(?=: |, col|, COL|$)/gm

@@ -33,7 +33,7 @@ export function tellOfOtherPages(
   }
   const copyAll = () => {
     copy(withAllRows(grid))
-    push({ id: TOAST, tone: 'info', title: `All ${total} rows copied`, actions: [] }, 5_000)
+    push({ id: TOAST, tone: 'info', title: `All ${total} loaded rows copied`, actions: [] }, 5_000)
   }
   push(
     {

@@ -28,5 +28,10 @@ test('the application hears of a change of what would be lost, and of nothing el
 
   // The same text is at risk as soon as it would not come back.
   await session.getState().updateSettings({ restoreWorkspace: false })
-  expect(reports()[2]).toEqual({ ...nothing, openTransaction: true, unsavedSqlTabs: 1 })
+  expect(reports()[2]).toEqual({
+    ...nothing,
+    openTransaction: true,
+    unsavedSqlTabs: 1,
+    unsavedSqlNames: ['query-1.sql'],
+  })
 })

@@ -138,8 +138,11 @@ test('a web address with a port tells that too, and one with a login is that of 
   expect(filledFromUrl(form, 'https://db2:5544/')).toMatchObject({ ...own, port: '5544' })
   expect(filledFromUrl(form, 'https://[::1]/')).toMatchObject({ ...own, port: '5432' })
   expect(filledFromUrl(form, 'https://admin:secret@search:9200')).toMatchObject({
-    ...{ engine: 'opensearch', host: 'search', port: '9200' },
-    ...{ user: 'admin', password: 'secret' },
+    engine: 'opensearch',
+    host: 'search',
+    port: '9200',
+    user: 'admin',
+    password: 'secret',
   })
 })
 

@@ -27,6 +27,8 @@ test('the summary is about the first column with a sum', () => {
   expect(summarizeSelection(stats.slice(0, 1), 3, 3)).toBe('count 2 · sum 3 · avg 1.5')
   expect(summarizeSelection(stats.slice(1), 9, 3)).toBe('rate: count 3 · sum 0.5 · avg 0.5')
   expect(summarizeSelection(stats.slice(1, 3), 2_000, 1_000)).toBe('2,000 cells (1,000 × 2)')
+  expect(summarizeSelection(stats.slice(1), 9, 3, '52')).toBe('rate: 3 of 52 · sum 0.5 · avg 0.5')
+  expect(summarizeSelection(stats.slice(1, 3), 6, 3, '52')).toBe('6 cells (3 of 52 × 2)')
 })
 
 test('figures that lost digits say so', () => {

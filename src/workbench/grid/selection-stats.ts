@@ -55,19 +55,24 @@ export function computeColumnStats(
   })
 }
 
-/** The figures of the first column that has a sum, else how many cells there are. */
+/**
+ * The figures of the first column that has a sum, else how many cells there are. `ofRows` is how many rows there are, if the
+ * selected ones are only all of a page.
+ */
 export function summarizeSelection(
   stats: readonly ColumnStat[],
   cells: number,
   rows: number,
+  ofRows?: string,
 ): string {
+  const part = ofRows === undefined ? undefined : `${grouped(rows)} of ${ofRows}`
   const summed = stats.find(({ sum }) => sum !== undefined)
   if (summed?.sum === undefined || summed.avg === undefined) {
-    return `${grouped(cells)} cells (${grouped(rows)} × ${grouped(stats.length)})`
+    return `${grouped(cells)} cells (${part ?? grouped(rows)} × ${grouped(stats.length)})`
   }
   const name = stats.length > 1 ? `${summed.name}: ` : ''
   const figures = `sum ${formatStatNumber(summed.sum)} · avg ${formatStatNumber(summed.avg)}`
-  return `${name}count ${grouped(summed.count)} · ${figures}`
+  return `${name}${part ?? `count ${grouped(summed.count)}`} · ${figures}`
 }
 
 export function formatStatLine({ count, nulls, sum, avg, min, max }: ColumnStat): string {

@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight, SlidersHorizontal } from 'lucide-react'
-import { useMemo, useState, type FormEvent } from 'react'
+import { useMemo, useState, type CSSProperties, type FormEvent } from 'react'
 import { rowOrder } from '../store/tables/row-order'
 import { findTable } from '../store/tables/table-key'
 import { useActiveTabSelect } from '../store/panes/use-active-tab'
@@ -83,15 +83,17 @@ function RowCount({ span, isCounting }: { span: RowSpan; isCounting: boolean }) 
   const engine = useSession((session) => session.activeConfig?.engine)
   const total = span.total?.toLocaleString() ?? 'many'
   if (!span.isPaged) return <span>{span.total === 1 ? '1 row' : `${total} rows`}</span>
+  const widest = 2 * Math.max(total.length, span.last.toLocaleString().length) + 1
   const source = engine === 'postgres' ? 'pg_class.reltuples' : 'the statistics of the server'
   return (
     <span data-tooltip={span.isEstimate ? `Estimate from ${source}` : undefined}>
-      {/* As wide as on the last page, or "Next page" would slide away from the resting pointer. */}
+      {/*
+        As wide as on the last page, or "Next page" would slide away from the resting pointer. A narrow footer has no room
+        to spare: it would cut off the number of rows.
+      */}
       <span
-        className="inline-block text-right"
-        style={{
-          minWidth: `${2 * Math.max(total.length, span.last.toLocaleString().length) + 1}ch`,
-        }}
+        className="inline-block text-right @min-[1000px]/footer:min-w-(--widest)"
+        style={{ '--widest': `${widest}ch` } as CSSProperties}
       >
         {span.first.toLocaleString()}–{span.last.toLocaleString()}
       </span>

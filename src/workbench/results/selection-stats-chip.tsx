@@ -9,7 +9,6 @@ export function SelectionStatsChip({ tabId }: { tabId: string }) {
   const selection = useWorkbench((view) => view.selectionStats)
   if (selection?.tabId !== tabId || selection.stats.length === 0) return null
   const { stats, cells, rows, ofRows } = selection
-  const part = ofRows === undefined ? '' : `${rows.toLocaleString()} of ${ofRows} · `
   return (
     <Popover>
       <PopoverTrigger asChild>
@@ -20,7 +19,7 @@ export function SelectionStatsChip({ tabId }: { tabId: string }) {
           title="Selection statistics"
           className="min-w-0 shrink px-2 text-12 tabular-nums"
         >
-          <span className="truncate">{part + summarizeSelection(stats, cells, rows)}</span>
+          <span className="truncate">{summarizeSelection(stats, cells, rows, ofRows)}</span>
         </Button>
       </PopoverTrigger>
       <PopoverContent

@@ -97,6 +97,18 @@ test('whoever copies a whole page reads so, and takes all rows with one press', 
   expect(await page.getByText(/rows copied/).count()).toBe(0)
 })
 
+test('whoever copies the page of a table is led to the export, also from another tab', async () => {
+  const { page } = app
+  await page.getByRole('treeitem', { name: 'orders' }).click()
+  await page.getByRole('gridcell', { name: '4.5', exact: true }).click()
+  await press('Control+a', 'Control+c')
+  await page.getByRole('tab', { name: /query-1/ }).click()
+  await page.getByRole('status').getByRole('button', { name: 'Export…' }).click()
+  await page.getByRole('tab', { name: 'Whole table', selected: true }).waitFor()
+  await press('Escape')
+  await page.getByRole('tab', { name: /query-1/ }).click()
+})
+
 test('rows are sorted over all pages, and ticked ones copied in the order shown', async () => {
   const total = grid().getByRole('columnheader', { name: 'total' })
   await total.click()

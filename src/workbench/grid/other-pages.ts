@@ -1,6 +1,8 @@
 // Ctrl+A selects the rows of a page, and sorting takes all of them. So whoever copies or adds up a whole page reads how
 // many of how many rows that were.
 
+import { flushSync } from 'react-dom'
+import { useSession } from '../store/use-session'
 import { useUpdateToasts } from '../store/use-update-toasts'
 import { isThere, pageOfResult } from './display-rows'
 import type { GridModel } from './grid-model'
@@ -29,6 +31,11 @@ export function tellOfOtherPages(
   const isTable = grid.tab.kind === 'table'
   const exportTable = () => {
     dismiss(TOAST)
+    // The export is offered below the rows, which may be out of sight by now.
+    flushSync(() => {
+      useSession.getState().setActiveTab(grid.tab.id)
+      useSession.setState({ canvasMode: 'database' })
+    })
     window.dispatchEvent(new Event('ketrel:choose-export'))
   }
   const copyAll = () => {

@@ -877,6 +877,15 @@ describe('saving edits', () => {
     expect(tooLong.outcome).toMatch(/Edit 2 of 3 failed: Data too long .* Nothing was saved\./)
     const both = { ...set(1, 'new'), sql: 'UPDATE cells SET name = $2 WHERE id > $1 AND name = $3' }
     expect((await save(set(21, 'new'), both, set(23, 'new'))).outcome).toContain('matched 9 rows')
+    const add = (id: number) => ({
+      sql: 'INSERT INTO cells VALUES ($1, $2)',
+      params: [id, 'new'],
+      kind: 'insert' as const,
+      returning: 'id',
+    })
+    expect((await save(add(31), add(1), add(32))).outcome).toMatchObject({
+      conflicts: [{ index: 1, reason: 'duplicate', message: expect.stringContaining(`'1'`) }],
+    })
     await onServer('ALTER TABLE cells ENGINE = MyISAM') // which undoes nothing
     const table = { schema: database, name: 'cells' }
     const kept = await save({ ...set(1, 'b', now[0]), table }, both, set(1, 'c', 'b'))

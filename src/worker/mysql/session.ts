@@ -179,7 +179,10 @@ export class MysqlSession {
       }
       return { results: results() }
     } catch (error) {
-      return { results: results(), error }
+      const arrived = results()
+      // The server announces the rows of an INSERT before it finds that their key is taken.
+      if (arrived.at(-1)?.length === 0) arrived.pop()
+      return { results: arrived, error }
     }
   }
 

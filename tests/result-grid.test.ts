@@ -102,10 +102,13 @@ test('whoever copies the page of a table is led to the export, also from another
   await page.getByRole('treeitem', { name: 'orders' }).click()
   await page.getByRole('gridcell', { name: '4.5', exact: true }).click()
   await press('Control+a', 'Control+c')
-  await page.getByRole('tab', { name: /query-1/ }).click()
+  await page.getByRole('tab', { name: 'orders' }).dblclick() // so that it stays beside the next one
+  await page.getByRole('treeitem', { name: 'wide' }).click()
+  await page.getByRole('gridcell', { name: '1000', exact: true }).waitFor()
   await page.getByRole('status').getByRole('button', { name: 'Export…' }).click()
   await page.getByRole('tab', { name: 'Whole table', selected: true }).waitFor()
   await press('Escape')
+  await page.getByRole('tab', { name: 'orders', selected: true }).waitFor()
   await page.getByRole('tab', { name: /query-1/ }).click()
 })
 

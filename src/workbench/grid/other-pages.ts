@@ -36,7 +36,7 @@ export function tellOfOtherPages(
       useSession.getState().setActiveTab(grid.tab.id)
       useSession.setState({ canvasMode: 'database' })
     })
-    window.dispatchEvent(new Event('ketrel:choose-export'))
+    window.dispatchEvent(new CustomEvent('ketrel:choose-export', { detail: grid.tab.id }))
   }
   const copyAll = () => {
     copy(withAllRows(grid))

@@ -34,13 +34,13 @@ const copies = [
 export function ExportPopover({ tab, result }: ToolProps) {
   const [open, setOpen] = useState(false)
   const [wantsAll, setWantsAll] = useState(false)
-  const choose = useEffectEvent(() => {
-    if (useSession.getState().activeTabId !== tab.id) return
+  const choose = useEffectEvent((event: Event) => {
+    if ((event as CustomEvent<string>).detail !== tab.id) return // that tab was closed
     setWantsAll(true)
     setOpen(true)
   })
   useEffect(() => {
-    const asked = () => choose()
+    const asked = (event: Event) => choose(event)
     window.addEventListener('ketrel:choose-export', asked)
     return () => window.removeEventListener('ketrel:choose-export', asked)
   }, [])

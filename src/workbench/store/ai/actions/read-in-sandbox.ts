@@ -30,6 +30,7 @@ export async function readInSandbox(
     queryError: null,
     queryErrorSql: null,
     queryErrorRange: null,
+    queryFailedIn: undefined,
     queryGeneration: generation,
     runStartedAt: now,
     ...resultPatch([], 0),

@@ -4,6 +4,5 @@ import { useSession } from '../store/use-session'
 /** Gives up the connect that is under way, and any further attempt to bring a connection back. A lost one stays on screen. */
 export function stopConnecting(): void {
   useReconnect.getState().cancel()
-  const { connectionState, disconnect } = useSession.getState()
-  if (connectionState === 'connecting') void disconnect()
+  void useSession.getState().stopConnect()
 }

@@ -56,6 +56,8 @@ export interface ConnectionSlice {
   connect(config: ConnectionConfig, options?: { readonly isAsked?: boolean }): Promise<void>
   connectSaved(id: string): Promise<void>
   disconnect(): Promise<void>
+  /** Gives up the connect that is under way. A lost session stays on screen. */
+  stopConnect(): Promise<void>
   /**
    * Opens the lost session again, because the user wants something of it, or asks for a password that was refused.
    * Resolves to whether it is open and the user still waits for it.

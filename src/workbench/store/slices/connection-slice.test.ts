@@ -102,14 +102,21 @@ test('a lost session stays on screen until the user leaves it, and Run brings it
 
   session.getState().handleWorkerReset()
   delete bridge.answers['vault.connectById']
-  const again = session.getState().connectSaved('a')
-  const silent = await bridge.held('vault.connectById')
-  await session.getState().disconnect() // only gives the attempt up
-  silent.fail('The connect was cancelled.')
-  await again
+  const duringConnect = async (choose: () => Promise<void>) => {
+    const again = session.getState().connectSaved('a')
+    const silent = await bridge.held('vault.connectById')
+    await choose()
+    silent.fail('The connect was cancelled.')
+    await again
+  }
+  await duringConnect(session.getState().stopConnect)
   expect(session.getState()).toMatchObject({ connectionState: 'idle', isLostScreenKept: true })
-  await session.getState().disconnect()
-  expect(session.getState()).toMatchObject({ isLostScreenKept: false, activeConfig: null })
+  await duringConnect(session.getState().disconnect)
+  expect(session.getState()).toMatchObject({
+    connectionState: 'idle',
+    isLostScreenKept: false,
+    activeConfig: null,
+  })
 })
 
 test('a failed connect tells its cause', async () => {

@@ -141,11 +141,10 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
 
   async function close(): Promise<void> {
     const change = ++newestChange
-    const { connectionState, isLostScreenKept } = get()
-    const isGivenUp = connectionState === 'connecting'
     // Another connect may begin before the one under way has ended.
-    if (isGivenUp) set({ connectionState: 'idle' })
-    if (isGivenUp && isLostScreenKept) return ipc.conn.disconnect()
+    if (get().connectionState === 'connecting') {
+      set({ connectionState: 'idle', isLostScreenKept: false })
+    }
     if (get().settings.lastConnectionId !== null) {
       void get().updateSettings({ lastConnectionId: null })
     }
@@ -270,6 +269,14 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     connect: (config, { isAsked } = {}) => performOrAsk({ kind: 'connect', config }, isAsked),
     connectSaved: (id) => performOrAsk({ kind: 'connectSaved', id }),
     disconnect: () => performOrAsk({ kind: 'disconnect' }),
+
+    async stopConnect() {
+      if (get().connectionState !== 'connecting') return
+      if (!get().isLostScreenKept) return get().disconnect()
+      newestChange++
+      set({ connectionState: 'idle' })
+      await ipc.conn.disconnect()
+    },
 
     async reopenLost() {
       const { activeConfig, savedConnections, connectionDiagnosis } = get()

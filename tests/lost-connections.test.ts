@@ -105,6 +105,9 @@ test('a killed worker is told with the transaction it held, and the connection c
   process.kill(Number(worker), 'SIGKILL')
   await shows('What was not committed has been rolled back.')
   await run(`INSERT INTO visits VALUES ('about')`) // opens the connection again
+  await app.page.keyboard.press('End')
+  await shows('Nothing was run, because you went on meanwhile.')
+  await run(`INSERT INTO visits VALUES ('about')`)
   await shows('Gone with it: the open transaction. This statement was not run.')
   await run(`SELECT count(*) || ' visits still' FROM visits`)
   await shows('0 visits still')

@@ -43,6 +43,8 @@ const TOAST_MS = 6_000
 const CANNOT_TELL_LOST_ROWS =
   'Nothing ran: clearing a table can delete rows of others, and which ones could not be read. To clear it ' +
   'without that, run “PRAGMA foreign_keys = OFF” first.'
+const BACK_BUT_NOT_RUN =
+  'The connection is back. Nothing was run, because you went on meanwhile. Run it again.'
 const KEPT_LAYOUT =
   'The text stays as it is: it is laid out already, or holds something that Beautify cannot read.'
 
@@ -62,6 +64,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       if (await get().reopenLost()) return runQuery(options)
       const { connectionState, connectionError } = get()
       if (connectionState === 'error') showRefusal(tab, null, connectionError)
+      else if (connectionState === 'connected') showRefusal(tab, null, BACK_BUT_NOT_RUN)
       return
     }
     if (tab.queryRunState === 'running') {

@@ -107,7 +107,13 @@ test('a login that may open one session has the structure and side reads too', a
     worker.query('DELETE FROM items WHERE id = 2'),
     sideRead('SELECT count(*) FROM items'),
   ])
-  await Promise.all([sideRead('SELECT sleep(2)'), rowsOf('SELECT id FROM items')])
+  const other = await createConnection(servers.mariadb)
+  const isReading =
+    "SELECT 1 FROM information_schema.processlist WHERE info LIKE 'SELECT sleep(2.5)%'"
+  const reading = sideRead('SELECT sleep(2.5)')
+  await expect.poll(async () => (await other.query(isReading))[0]).toHaveLength(1)
+  await other.end()
+  await Promise.all([reading, rowsOf('SELECT id FROM items')])
   const tellsWait = { kind: 'pgNotice', notice: WAITS_FOR_SIDE_READ }
   expect(worker.events).toContainEqual(expect.objectContaining(tellsWait))
   expect(await rowsOf('SELECT id FROM items')).toEqual([[3]])

@@ -4,6 +4,7 @@
 import { errorInfoOf } from '../../shared/errors/error-info'
 import type { GridEdit } from '../driver'
 import type { EditSession, RunResult } from '../edit-batch'
+import { STOPPED_BY_TIMEOUT } from '../statement-refusals'
 import type { MysqlSession } from './session'
 
 const UNKNOWN_SYNTAX = 1064
@@ -92,8 +93,10 @@ export class EditsTogether {
       session.knowsBlocks = false // nothing of it has run
       return []
     }
+    // The user's time limit is meant for one edit. So the one that it has ended begins anew, with those after it.
+    const isOutOfTime = error instanceof Error && error.message === STOPPED_BY_TIMEOUT
     return statements
-      .slice(0, results.length + (error === undefined ? 0 : 1))
+      .slice(0, results.length + (error === undefined || isOutOfTime ? 0 : 1))
       .map((to, index): Answer => ({
         to,
         take() {

@@ -892,6 +892,12 @@ describe('saving edits', () => {
     expect((await save(add(31), add(1), add(32))).outcome).toMatchObject({
       conflicts: [{ index: 1, reason: 'duplicate', message: expect.stringContaining(`'1'`) }],
     })
+    await onServer('CREATE TRIGGER slow BEFORE UPDATE ON cells FOR EACH ROW SET @slept = SLEEP(0.4)')
+    await driver.setStatementTimeout(1_000) // for each of them
+    const slow = [21, 22, 23, 24].map((id) => set(id, 'new'))
+    expect((await save(...slow)).outcome).toMatchObject({ applied: 4, conflicts: [] })
+    await driver.setStatementTimeout(0)
+    await onServer('DROP TRIGGER slow', `UPDATE cells SET name = 'old' WHERE name = 'new'`)
     await onServer('ALTER TABLE cells ENGINE = MyISAM') // which undoes nothing
     const table = { schema: database, name: 'cells' }
     const kept = await save({ ...set(1, 'b', now[0]), table }, both, set(1, 'c', 'b'))

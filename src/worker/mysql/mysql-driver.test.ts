@@ -892,7 +892,9 @@ describe('saving edits', () => {
     expect((await save(add(31), add(1), add(32))).outcome).toMatchObject({
       conflicts: [{ index: 1, reason: 'duplicate', message: expect.stringContaining(`'1'`) }],
     })
-    await onServer('CREATE TRIGGER slow BEFORE UPDATE ON cells FOR EACH ROW SET @slept = SLEEP(0.4)')
+    await onServer(
+      'CREATE TRIGGER slow BEFORE UPDATE ON cells FOR EACH ROW SET @slept = SLEEP(0.4)',
+    )
     await driver.setStatementTimeout(1_000) // for each of them
     const slow = [21, 22, 23, 24].map((id) => set(id, 'new'))
     expect((await save(...slow)).outcome).toMatchObject({ applied: 4, conflicts: [] })

@@ -16,7 +16,7 @@ export interface SearchListProps<Item> {
   textOf: (item: Item) => string // what the search looks at
   search?: (items: readonly Item[], typed: string, textOf: (item: Item) => string) => Item[]
   onChoose: (item: Item) => void
-  onTab?: (item: Item) => void // after typing, before Tab moves the focus on
+  onTab?: (item: Item) => void // before Tab moves the focus on
   children: (item: Item, isHighlighted: boolean) => ReactNode // the content of a row
   titleOf?: (item: Item) => string
   isChosen?: (item: Item) => boolean
@@ -69,10 +69,7 @@ export function SearchList<Item>({
   function moveOrChoose(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return
     const chosen = found[current]
-    if (event.key === 'Tab') {
-      if (typed !== '' && chosen !== undefined) onTab?.(chosen)
-      return
-    }
+    if (event.key === 'Tab' && chosen !== undefined) return onTab?.(chosen)
     if (event.key === 'Enter' && chosen !== undefined) onChoose(chosen)
     else {
       const isTyping = event.key === 'Home' || event.key === 'End'

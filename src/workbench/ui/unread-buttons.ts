@@ -18,7 +18,7 @@ const READING_MS = 1_000
 const RESTING_PX = 5 // a hand moves the pointer that far during a double click
 const LOOK_EVERY_MS = 40
 const WHEEL_MS = 500
-const KEY_MS = 500 // within which a key brings a button up, and the browser tells so
+const KEY_MS = 250 // within which a key brings a button up, and the browser tells so
 
 interface Arrival {
   readonly button: Element
@@ -128,7 +128,7 @@ export function guardUnreadButtons(): () => void {
   window.addEventListener('pointermove', lookAround, capture)
   window.addEventListener('pointerdown', notePointer, capture)
   window.addEventListener('pointerdown', judgePress, capture)
-  window.addEventListener('pointerdown', () => (letterAt = -Infinity), capture)
+  window.addEventListener('pointerdown', () => (letterAt = keyAt = -Infinity), capture)
   window.addEventListener('click', judgeClick, capture)
   window.addEventListener('keydown', judgeKey, capture)
   // What the user presses, types or scrolls moves the buttons as well, and on purpose.

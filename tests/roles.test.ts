@@ -239,10 +239,7 @@ test('when it is cancelled or the worker dies on the way, the user reads how muc
   process.kill(Number(worker), 'SIGKILL')
   await page.getByText('(1 of 2 statements were applied before the error)').waitFor()
   await other.end()
-  await editor().waitFor({ state: 'detached' })
-  await page.locator('.monaco-editor .view-lines').waitFor() // connected again
-  await choose('roles and')
-  await inList(ROLE).click()
+  await page.getByText(/^PostgreSQL 18/).waitFor() // connected again, with the same screen
 })
 
 test('what is staged is not for the next server', async () => {

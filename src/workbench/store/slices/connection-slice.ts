@@ -17,7 +17,6 @@ import {
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { opensFile } from '../../../shared/engines/engine-facts'
 import { errorInfoOf } from '../../../shared/errors/error-info'
-import { isSystemSchema } from '../../../shared/schema/is-system-schema'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { discardAllPendingEdits, pendingEditCount, restampEdits } from '../edits/edits-by-tab'
@@ -478,12 +477,8 @@ async function loadEngineOverview(set: SessionSet, get: SessionGet): Promise<voi
   await get().refreshSchema()
   const { schema, activeConfig } = get()
   if (!schema || activeConfig !== config) return
-  // A schema of extensions may come first.
-  const firstWithTables = schemasInPath(get())?.find(
-    (name) => !isSystemSchema(name) && schema.tables.some((table) => table.schema === name),
-  )
   // The user may have chosen one by now.
-  const name = get().currentSchema ?? schemaToStartIn(schema, config, firstWithTables)
+  const name = get().currentSchema ?? schemaToStartIn(schema, config, schemasInPath(get()))
   if (name === undefined) return
   set({ expandedSchemas: new Set([name]) })
   get().setCurrentSchema(name)

@@ -1,6 +1,7 @@
 // The structure of the connected database: every object at once, but columns, keys and indexes only of
 // the schemas that someone looks into, since reading all of them takes long in a large database.
 
+import { isSystemSchema } from '../../../shared/schema/is-system-schema'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { ipc } from '../../base/ipc'
@@ -87,8 +88,8 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get, store) => {
       if (!isOpen(config)) return
       const names = new Set(objects.schemas.map(({ name }) => name))
       const isThere = (name: string) => names.has(name)
-      const [ofSql] = schemasInPath(get()) ?? []
-      const current = get().currentSchema ?? schemaToStartIn(objects, config, ofSql) ?? ''
+      const current =
+        get().currentSchema ?? schemaToStartIn(objects, config, schemasInPath(get())) ?? ''
       const targets = [...new Set([...get().columnSchemas, current])].filter(isThere)
       if (running?.config === config) running.columnSchemas = targets
       // The first list need not wait for the columns, which take several times as long.
@@ -220,9 +221,13 @@ export function rememberSchema(connectionId: string, schema: string): void {
 export function schemaToStartIn(
   { schemas, tables }: Pick<SchemaInfo, 'schemas' | 'tables'>,
   config: SessionConfig,
-  schemaOfSql?: string,
+  path: readonly string[] = [], // in which SQL looks up plain names
 ): string | undefined {
-  const usual = schemaOfSql || defaultSchemaName({ schemas }, config) || schemas[0]?.name
+  // A schema of extensions may come first in the path.
+  const ofSql = path.find(
+    (name) => !isSystemSchema(name) && tables.some(({ schema }) => schema === name),
+  )
+  const usual = ofSql || defaultSchemaName({ schemas }, config) || schemas[0]?.name
   // On other engines a schema is a database, and who connects to an empty one means that one.
   if (!engineCaps(config?.engine).schemaSwitcher) return usual
   const last = config && remembered(chosenSchemaKey(config.id))

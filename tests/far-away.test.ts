@@ -138,8 +138,8 @@ describe.each(['PostgreSQL', 'MySQL'] as const)('%s far away', (engine) => {
     await page.getByRole('button', { name: 'More', exact: true }).click()
     await page.getByRole('menuitem', { name: 'Generate mock rows…' }).click()
     const dialog = page.getByRole('dialog', { name: 'Generate mock rows' })
-    // The table may still be read again, and the rows would wait behind it.
-    await page.getByText('Running', { exact: true }).waitFor({ state: 'detached' })
+    // The table is read again once it is in front, and the new rows would wait behind that.
+    await page.waitForTimeout(2_000)
     const sent = relay.stall()
     await dialog.getByRole('button', { name: /^Generate/ }).click()
     await sent

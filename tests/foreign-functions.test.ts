@@ -27,6 +27,8 @@ beforeAll(async () => {
   app = await startApplication()
   await connectInWindow(app.page, database)
   await app.page.locator('.monaco-editor .view-lines').waitFor()
+  await app.page.getByRole('banner').getByTitle('Switch schema').click() // from that of the twins
+  await app.page.getByRole('option', { name: 'public' }).click()
 })
 afterAll(() => app?.quit())
 

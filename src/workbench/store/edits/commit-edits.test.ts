@@ -433,6 +433,7 @@ test('a commit that is asked for during another one waits, and saves what was st
   expect(useUpdateToasts.getState().toasts).toMatchObject([{ title: 'Not saved: t' }])
 
   // One that waits can be cancelled, and the one that runs goes on.
+  await loaded() // or the cancel would stop the reading after the save
   store().resolveEditConflict(store().editConflicts!.items[0]!.id, 'mine')
   release = holdCommits()
   const running = store().commitPendingEdits({ tabId: t })

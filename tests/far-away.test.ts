@@ -31,7 +31,6 @@ const engines = {
 describe.each(['PostgreSQL', 'MySQL'] as const)('%s far away', (engine) => {
   let app: RunningApplication
   let relay: Relay
-  let tripsToConnect: number
   let onServer: (sql: string) => Promise<unknown[][]>
   const names = async () => (await onServer('SELECT name FROM goods ORDER BY id')).flat()
 
@@ -40,7 +39,7 @@ describe.each(['PostgreSQL', 'MySQL'] as const)('%s far away', (engine) => {
     onServer = rest.onServer
     await onServer(CREATE)
     await onServer(FILL)
-    relay = await startRelay(server, 0, { delayMs: 150 })
+    relay = await startRelay(server, 0, { delayMs: 150, until: 'goods' })
     app = await startApplication()
     const { page } = app
     await page.getByRole('radio', { name: engine }).click()
@@ -51,7 +50,6 @@ describe.each(['PostgreSQL', 'MySQL'] as const)('%s far away', (engine) => {
     await page.getByLabel('Password').fill(server.password)
     await page.getByRole('button', { name: 'Connect', exact: true }).click()
     await page.getByRole('treeitem', { name: 'goods' }).waitFor()
-    tripsToConnect = relay.roundTripsOfOne
   })
   afterAll(async () => {
     await app.quit()
@@ -67,8 +65,7 @@ describe.each(['PostgreSQL', 'MySQL'] as const)('%s far away', (engine) => {
   }
 
   test('the tables show after a single login', () => {
-    // On MySQL a second session reads them, which needs more questions.
-    expect(tripsToConnect).toBeLessThanOrEqual(engine === 'MySQL' ? 10 : 8)
+    expect(relay.roundTripsOfOne).toBeLessThanOrEqual(6)
   })
 
   test('a transaction outlives a stall, and is saved after it', async () => {

@@ -16,22 +16,27 @@ export interface Relay {
   stop(): void
   /** How often a client has said something after an answer had reached it, on all connections together. */
   readonly roundTrips: number
-  /** The most that any single connection has made, its opening included: what the user has waited for. */
+  /**
+   * The most that any single connection has made, its opening included, until the text came that is waited for: what the
+   * user has waited for.
+   */
   readonly roundTripsOfOne: number
 }
 
 /**
  * Starts a relay. With the port of a stopped one, it takes its place. `delayMs` delays everything in each
- * direction, as on the way to a distant server, and each connection carries no more than `bytesPerSecond`.
+ * direction, as on the way to a distant server, and each connection carries no more than `bytesPerSecond`. The
+ * round trips of one connection count until the server says the text `until`.
  */
 export async function startRelay(
   server: { host: string; port: number },
   port = 0,
-  { delayMs = 0, bytesPerSecond = Infinity } = {},
+  { delayMs = 0, bytesPerSecond = Infinity, until = '' } = {},
 ): Promise<Relay> {
   const sockets = new Set<Socket>()
   let roundTrips = 0
   let roundTripsOfOne = 0
+  let isOver = false
   let hasHeard = () => {}
   let stalled: Promise<void> | undefined
   let goOn = () => {}
@@ -46,9 +51,11 @@ export async function startRelay(
       if (ownTrips > 1 && client.bytesWritten === answeredBytes) return
       if (client.bytesWritten > answeredBytes) roundTrips++
       answeredBytes = client.bytesWritten
-      roundTripsOfOne = Math.max(roundTripsOfOne, ++ownTrips)
+      ownTrips++
+      if (!isOver) roundTripsOfOne = Math.max(roundTripsOfOne, ownTrips)
     })
     const onward = connect(server.port, server.host)
+    if (until) onward.on('data', (said: Buffer) => (isOver ||= said.includes(until)))
     for (const socket of [client, onward]) {
       sockets.add(socket)
       socket.on('error', () => {}).on('close', () => sockets.delete(socket))

@@ -13,6 +13,12 @@ test.each([
     /^invalid input syntax for type json\nDETAIL: Token "\*\*\*" is invalid/,
   ],
   ["Duplicate entry 'O'Brien hunter1' for key \"people\"", /for key "people"$/],
+  ['invalid input syntax for type date: "the "Sun" in Ulm"', /^[\w ]+: "\*\*\*"$/],
+  ['malformed array literal: "5" open and 7" pipes"', /^[\w ]+: "\*\*\*"$/],
+  [
+    "Incorrect integer value: 'in 'Ulm' open' for column `shop`.`people`.`town` at row 1",
+    / value: '\*\*\*' for column .*`town` at row 1$/,
+  ],
   ['Key (town)=(Open) already exists.', /^Key \(town\)=\(\*\*\*\) already exists/],
   ['Cannot parse uuid hunter1: Cannot parse UUID from String', /: Cannot parse UUID from String$/],
   ["Can't parse value [Open], expected [true] or [false]", /\[true\] or \[false\]$/],

@@ -130,6 +130,8 @@ export interface WorkspaceFile {
   readonly root: string // the workspace's folder
   readonly path: string
   readonly rev: string
+  readonly description?: string // of the query, as the next
+  readonly connection?: string
 }
 
 export interface OsTypedRequest {

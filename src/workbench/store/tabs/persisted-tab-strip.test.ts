@@ -15,7 +15,14 @@ test('tabs come back as they were, without what cannot be stored', () => {
     sql: 'select 2',
     cleanSql: 'select 1',
     fileName: 'a',
-    workspaceFile: { workspaceId: '0123456789ab', root: '/team', path: 'a.sql', rev: 'r0' },
+    workspaceFile: {
+      workspaceId: '0123456789ab',
+      root: '/team',
+      path: 'a.sql',
+      rev: 'r0',
+      description: 'Per day',
+      connection: 'shop',
+    },
     queryVars: { day: { mode: 'text', value: '1' } },
     typedVars: ['day'],
   } as const

@@ -46,7 +46,14 @@ const PersistedTab = z.discriminatedUnion('kind', [
     cleanSql: z.string().optional().catch(undefined),
     fileName: z.string().optional().catch(undefined),
     workspaceFile: z
-      .object({ workspaceId: z.string(), root: z.string(), path: z.string(), rev: z.string() })
+      .object({
+        workspaceId: z.string(),
+        root: z.string(),
+        path: z.string(),
+        rev: z.string(),
+        description: z.string().optional(),
+        connection: z.string().optional(),
+      })
       .optional()
       .catch(undefined),
     queryVars: z.record(z.string(), SavedVariableValue).optional().catch(undefined),

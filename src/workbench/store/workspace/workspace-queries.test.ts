@@ -5,7 +5,8 @@ afterEach(() => vi.unstubAllGlobals())
 
 const variables = { day: { mode: 'text', value: '1' } }
 const typed = { ...variables, api_token: { mode: 'text', value: 'hunter2' } }
-const query = { path: 'a.sql', name: 'Revenue', variables: typed, sql: 'select :day', rev: 'r0' }
+const about = { name: 'Revenue', description: 'Per day', connection: 'shop' }
+const query = { path: 'a.sql', ...about, variables: typed, sql: 'select :day', rev: 'r0' }
 const workspace = {
   id: '0123456789ab',
   name: 'shared',
@@ -68,17 +69,11 @@ test("a teammate's change is replaced only after a question", async () => {
 
 test('a query whose file is gone is written again with its description and connection', async () => {
   const { bridge, saveLinkedTab, showSnapshot, tabId, type } = await openQuery()
-  const described = { ...query, description: 'Per day', connection: 'shop' }
-  showSnapshot({ ...workspace, queries: [described] } as never)
   showSnapshot({ ...workspace, queries: [] } as never)
   type('select 2')
   void saveLinkedTab(tabId)
   const write = await bridge.held('workspace.writeQuery')
-  expect(write.args[0]).toMatchObject({
-    name: 'Revenue',
-    description: 'Per day',
-    connection: 'shop',
-  })
+  expect(write.args[0]).toMatchObject(about)
 })
 
 test('a tab follows its file until it holds changes of its own', async () => {

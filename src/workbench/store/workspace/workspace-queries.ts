@@ -8,13 +8,12 @@ import { parseWorkspaceConnectionId } from '../../../shared/workspace/workspace-
 import type { SavedVariableValue, VariableValues } from '../../../shared/settings/variable-values'
 import type {
   WorkspaceQuery,
-  WorkspaceQueryEntry,
   WorkspaceWriteResult,
 } from '../../../shared/workspace/workspace-files'
 import { watchHand } from '../../base/hand-rests'
 import { ipc } from '../../base/ipc'
 import { patchTabById } from '../tabs/patch-tab'
-import type { TabPatch, WorkbenchTab } from '../session/workbench-tab'
+import type { TabPatch, WorkbenchTab, WorkspaceFile } from '../session/workbench-tab'
 import { useSession } from '../use-session'
 import { listVariables } from '../variables/find-variables'
 import { pruneVariableValues } from '../variables/variable-value'
@@ -49,13 +48,13 @@ export async function openWorkspaceQuery(path: string): Promise<void> {
     tellWorkspace(`The query ${path} could not be read.`)
     return
   }
-  const { name, sql, rev, variables } = query
+  const { name, sql, variables } = query
   const options = { title: name, clean: true, behind: !handRests() }
   const tabId = useSession.getState().openSqlInNewTab(sql, options)
   if (Object.keys(variables).length > 0) {
     patchTabById(useSession.setState, tabId, { queryVars: variables })
   }
-  link(tabId, { path, rev })
+  link(tabId, query)
 }
 
 /** Identifies the open workspace and connection: a tab opened for one does not belong to the next. */
@@ -89,7 +88,7 @@ export async function saveTabToWorkspace(tabId: string, file: NewQueryFile): Pro
       ...contentOf(tab),
       baseRev: null,
     })
-    if (written.ok) noteSaved(tab, written)
+    if (written.ok) noteSaved(tab, { ...file, connection, ...written })
     else tellWorkspace('The file changed on disk while saving. Nothing was written.')
   })
 }
@@ -112,8 +111,10 @@ async function writeLinkedTab(tabId: string, overwrite: boolean): Promise<void> 
   const tab = sqlTab(tabId)
   const file = tab?.workspaceFile
   if (!tab || !file || file.workspaceId !== snapshot?.id) return
-  const query = snapshot?.queries.find(({ path }) => path === file.path) ?? gone.get(file.path)
-  const { name = tab.title, description, connection } = query ?? {}
+  // A file that is gone is written again as the tab knew it.
+  const query = snapshot.queries.find(({ path }) => path === file.path)
+  const name = query?.name ?? tab.title
+  const { description, connection } = query ?? file
   const written = await ipc.workspace.writeQuery({
     path: file.path,
     name,
@@ -123,7 +124,7 @@ async function writeLinkedTab(tabId: string, overwrite: boolean): Promise<void> 
     baseRev: file.rev,
     overwrite,
   })
-  if (written.ok) return noteSaved(tab, written)
+  if (written.ok) return noteSaved(tab, { description, connection, ...written })
   const replace = () => writeInTurn(() => writeLinkedTab(tabId, true))
   ask({ kind: 'overwrite', name, reason: reasonOf(written), overwrite: replace })
 }
@@ -162,14 +163,8 @@ function valuesFrom(variables: VariableValues, tabId: string): TabPatch {
   return { queryVars: { ...queryVars, ...Object.fromEntries(changed) }, varsReviewed: false }
 }
 
-/** What the open workspace has said of queries that it no longer has, so that they can be written again as they were. */
-const gone = new Map<string, WorkspaceQueryEntry>()
-
 useWorkspace.subscribe(({ snapshot }, before) => {
-  if (snapshot === before.snapshot) return
-  if (snapshot?.id !== before.snapshot?.id) gone.clear()
-  else for (const query of before.snapshot?.queries ?? []) gone.set(query.path, query)
-  void followFiles()
+  if (snapshot !== before.snapshot) void followFiles()
 })
 useSession.subscribe(({ tabsConnectionId }, before) => {
   if (tabsConnectionId !== before.tabsConnectionId) void followFiles() // these tabs come from storage
@@ -195,16 +190,19 @@ function contentOf({ sql, queryVars = {} }: WorkbenchTab) {
 }
 
 /** Marks the text that was sent as saved. The tab may have changed since. */
-function noteSaved({ id, sql }: WorkbenchTab, file: Extract<WorkspaceWriteResult, { ok: true }>) {
+function noteSaved({ id, sql }: WorkbenchTab, file: LinkedFile) {
   useSession.getState().markTabClean(id, { sql })
   link(id, file)
   void refreshWorkspace()
 }
 
-function link(tabId: string, { path, rev }: { path: string; rev: string }): void {
+type LinkedFile = Omit<WorkspaceFile, 'workspaceId' | 'root'>
+
+function link(tabId: string, { path, rev, description, connection }: LinkedFile): void {
   const { snapshot } = getState()
   if (!snapshot) return
-  const workspaceFile = { workspaceId: snapshot.id, root: snapshot.root, path, rev }
+  const { id: workspaceId, root } = snapshot
+  const workspaceFile = { workspaceId, root, path, rev, description, connection }
   patchTabById(useSession.setState, tabId, { workspaceFile })
 }
 

@@ -47,7 +47,8 @@ export function connectionHandlers(app: AppContext) {
         const info = connectResult(await session.establishSession(config))
         return { info, config: vault.redactConnectionForRenderer(config) }
       }),
-    'ketrel:conn:disconnect': () => session.serializeSessionChange(() => session.disconnect()),
+    'ketrel:conn:disconnect': (_sender, keepsLost) =>
+      session.serializeSessionChange(() => session.disconnect({ keepsLost: keepsLost === true })),
     'ketrel:conn:wake': () => session.wake(),
     'ketrel:conn:test': (_sender, sent, tunnel, connects) =>
       testConnection(app, sent, tunnel, connects),

@@ -792,6 +792,18 @@ test('a killed worker ends the session, and the next one serves a new connection
   expect(session.retainedSession).toBeUndefined()
   await expect.poll(() => connect().catch(() => undefined)).toBeDefined()
   await expect(run(`SELECT current_setting('app.tenant')`)).resolves.toEqual([['9']])
+
+  // Whoever stops a connect in between has not left the session.
+  await run('BEGIN')
+  workerProcess.kill()
+  await expect.poll(() => session.retainedSession).toBeUndefined()
+  await expect.poll(() => connect().catch(() => undefined)).toBeDefined()
+  const stop = () => session.serializeSessionChange(() => session.disconnect({ keepsLost: true }))
+  await stop() // just after it was opened
+  await stop()
+  await connect()
+  await expect(run(`INSERT INTO visits VALUES ('late')`)).rejects.toThrow('the open transaction')
+  await expect(run(`SELECT current_setting('app.tenant')`)).resolves.toEqual([['9']])
   await session.serializeSessionChange(() => session.disconnect())
   await connect()
   await expect(run(`SELECT current_setting('app.tenant', true)`)).resolves.toEqual([[null]])

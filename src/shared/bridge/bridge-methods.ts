@@ -128,7 +128,10 @@ export const bridgeMethods = {
       answer<ConnectResult>,
       (config: Draft<typeof ConnectionConfig>) => [config],
     ),
-    disconnect: request(IpcChannel.ConnectionDisconnect, answer<void>),
+    // keepsLost: the user only stops a connect. The next one still continues the session that was lost before.
+    disconnect: request(IpcChannel.ConnectionDisconnect, answer<void>, (keepsLost?: boolean) => [
+      keepsLost,
+    ]),
     wake: request(IpcChannel.ConnectionWake, answer<void>),
     // ssh: null means no tunnel, absent the saved tunnel of this connection. connects: it is opened right after
     test: request(

@@ -111,6 +111,7 @@ test('a lost session stays on screen until the user leaves it, and Run brings it
   }
   await duringConnect(session.getState().stopConnect)
   expect(session.getState()).toMatchObject({ connectionState: 'idle', isLostScreenKept: true })
+  expect(bridge.calls.at(-1)).toMatchObject({ name: 'conn.disconnect', args: [true] })
   await duringConnect(session.getState().disconnect)
   expect(session.getState()).toMatchObject({
     connectionState: 'idle',

@@ -275,7 +275,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
       if (!get().isLostScreenKept) return get().disconnect()
       newestChange++
       set({ connectionState: 'idle' })
-      await ipc.conn.disconnect()
+      await ipc.conn.disconnect(true)
     },
 
     async reopenLost() {

@@ -20,14 +20,18 @@ test.each([
 test('the list starts in a schema that has tables', async () => {
   const { schemaToStartIn } = await import('./schema-slice')
   const schemas = ['archive', 'public', 'sales'].map((name) => ({ name }))
-  const startOf = (engine: string, ...used: string[]) => {
+  const startIn = (path: string[], engine: string, ...used: string[]) => {
     const tables = used.map((schema) => ({ schema })) as SchemaInfo['tables']
-    return schemaToStartIn({ schemas, tables }, { engine, database: 'public' } as ConnectionConfig)
+    const config = { engine, database: 'public' } as ConnectionConfig
+    return schemaToStartIn({ schemas, tables }, config, path)
   }
+  const startOf = (engine: string, ...used: string[]) => startIn([], engine, ...used)
   expect(startOf('postgres', 'sales', 'public')).toBe('public')
   expect(startOf('postgres', 'sales')).toBe('sales')
   expect(startOf('postgres')).toBe('public')
   expect(startOf('mysql', 'sales')).toBe('public')
+  expect(startIn(['sales', 'public'], 'postgres', 'public')).toBe('public')
+  expect(startIn(['sales', 'public'], 'postgres')).toBe('sales') // where the first table will be made
 })
 
 const column = (schema: string, name = 'id') => ({ schema, table: 't', name })

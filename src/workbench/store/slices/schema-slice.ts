@@ -223,10 +223,10 @@ export function schemaToStartIn(
   config: SessionConfig,
   path: readonly string[] = [], // in which SQL looks up plain names
 ): string | undefined {
-  // A schema of extensions may come first in the path.
-  const ofSql = path.find(
-    (name) => !isSystemSchema(name) && tables.some(({ schema }) => schema === name),
-  )
+  // A schema of extensions may come first in the path. In an empty database, the first is where tables are made.
+  const ofSql =
+    path.find((name) => !isSystemSchema(name) && tables.some(({ schema }) => schema === name)) ??
+    path[0]
   const usual = ofSql || defaultSchemaName({ schemas }, config) || schemas[0]?.name
   // On other engines a schema is a database, and who connects to an empty one means that one.
   if (!engineCaps(config?.engine).schemaSwitcher) return usual

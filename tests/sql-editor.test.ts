@@ -195,7 +195,10 @@ test('a new line is a new line for who types without looking at the suggestions'
 
 test('an arrow key leaves the line after a finished word', async () => {
   const { keyboard } = app.page
-  const ends = ['select * from orders', 'select id, total', 'select 1 limit', 'select now() desc']
+  const ends = [
+    ...['select * from orders', 'select id, total', 'select 1 limit', 'select now() desc'],
+    'select total::INTEGER',
+  ]
   for (const end of ends) {
     await write('\n')
     await keyboard.press('ArrowUp')

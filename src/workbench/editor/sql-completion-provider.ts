@@ -49,7 +49,8 @@ export function registerSqlCompletion(languageId: string, engine: SqlEngine): vo
       const isFinished =
         fitting.length === 1 &&
         (best!.insert === written ||
-          (best!.kind === 'keyword' && best!.insert.toLowerCase() === written.toLowerCase()))
+          (best!.kind === 'keyword' && best!.insert.toLowerCase() === written.toLowerCase()) ||
+          (best!.kind === 'type' && best!.insert === written.toLowerCase())) // unlike ClickHouse's String
       if (isFinished) return { suggestions: [], incomplete: true }
       return {
         suggestions: fitting.map((suggestion, index) => itemOf(suggestion, index, range, typed)),

@@ -120,6 +120,22 @@ test('a lost session stays on screen until the user leaves it, and Run brings it
   })
 })
 
+test('a table that is opened while a lost connection comes back is not read before the chosen role is', async () => {
+  const { session, bridge } = await openSessionStore({ 'query.run': () => ({ rows: [] }) })
+  await session.getState().connectSaved('a')
+  session.setState({ activeRole: 'clerk' })
+  session.getState().handleWorkerReset()
+  const connectById = bridge.answers['vault.connectById']!
+  delete bridge.answers['vault.connectById']
+  const again = session.getState().connectSaved('a')
+  const silent = await bridge.held('vault.connectById')
+  await session.getState().openTable('public', 't')
+  silent.answer(connectById('a' as never))
+  await again
+  const sent = bridge.calls.flatMap(({ name, args }) => (name === 'query.run' ? [args[0]] : []))
+  expect(sent.filter((sql) => !/count/.test(String(sql)))).toEqual(['SET ROLE "clerk"'])
+})
+
 test('a failed connect tells its cause', async () => {
   const words = { title: 'Wrong password', detail: 'me was refused.' }
   const diagnosis = { cause: 'auth', ...words, fixes: [], raw: '' }

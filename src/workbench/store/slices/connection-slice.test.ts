@@ -120,6 +120,21 @@ test('a lost session stays on screen until the user leaves it, and Run brings it
   })
 })
 
+test('a table is read again once its lost connection is back, also if the user went on meanwhile', async () => {
+  const result = { columns: [], rows: [[1]], rowCount: 1, durationMs: 1 }
+  const { session, bridge } = await openSessionStore({ 'query.run': () => result })
+  await session.getState().connectSaved('a')
+  await session.getState().openTable('public', 't')
+  const reads = () => bridge.calls.filter(({ args }) => /LIMIT/.test(String(args[0]))).length
+  await expect.poll(reads).toBe(1)
+  const { reopenLost } = session.getState()
+  session.setState({ reopenLost: () => reopenLost().then(() => false) }) // after another key
+  session.getState().handleWorkerReset()
+  await session.getState().runQuery()
+  expect(reads()).toBe(2)
+  expect(session.getState().tabs.at(-1)).toMatchObject({ kind: 'table', queryError: null })
+})
+
 test('a table that is opened while a lost connection comes back is not read before the chosen role is', async () => {
   const { session, bridge } = await openSessionStore({ 'query.run': () => ({ rows: [] }) })
   await session.getState().connectSaved('a')

@@ -64,7 +64,9 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       if (await get().reopenLost()) return runQuery(options)
       const { connectionState, connectionError } = get()
       if (connectionState === 'error') showRefusal(tab, null, connectionError)
-      else if (connectionState === 'connected') showRefusal(tab, null, BACK_BUT_NOT_RUN)
+      else if (connectionState !== 'connected') return
+      else if (tab.kind === 'table') await reloadTableTab(set, get, tab.id, { after: 'change' })
+      else showRefusal(tab, null, BACK_BUT_NOT_RUN)
       return
     }
     if (tab.queryRunState === 'running') {

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { openSessionStore } from '../../../tests/support/session-store'
+import { openSessionStore, schemaOf } from '../../../tests/support/session-store'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -88,6 +88,26 @@ test('a cancelled test says nothing any more', async () => {
   test.answer({ ok: true, serverVersion: 'PostgreSQL 16.2' })
   await connecting
   expect([shown().activity, shown().report, saved()]).toEqual(['idle', null, []])
+})
+
+test('whoever opens a connection leaves the form, and may come back while the tables are being read', async () => {
+  const { bridge, connectAndLeave, session } = await openEditor()
+  const canvas = () => session.getState().canvasMode
+  const introspect = bridge.answers['conn.introspect']!
+  delete bridge.answers['conn.introspect']
+  session.getState().openDialog()
+  const connecting = connectAndLeave('a')
+  const tables = await bridge.held('conn.introspect')
+  expect(canvas()).toBe('database')
+  session.getState().openDialog()
+  bridge.answers['conn.introspect'] = introspect
+  tables.answer(schemaOf('public'))
+  await connecting
+  expect(canvas()).toBe('connections')
+
+  session.getState().handleWorkerReset()
+  await connectAndLeave('a')
+  expect(canvas()).toBe('database')
 })
 
 test('a form that was left with changes comes back with them', async () => {

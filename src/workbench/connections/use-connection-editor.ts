@@ -169,11 +169,16 @@ export async function connect(): Promise<void> {
   })
 }
 
-/** Opens a connection and leaves this screen for it. One that comes back by itself closes no form. */
+/**
+ * Opens a connection for the user, who leaves this screen for it. A new session closes the screen as it begins. A lost one
+ * that goes on does not, since it may come back by itself while somebody fills in the form.
+ */
 export async function connectAndLeave(id: string): Promise<void> {
-  await useSession.getState().connectSaved(id)
-  const { connectionState, canvasMode, setCanvasMode } = useSession.getState()
-  if (connectionState === 'connected' && canvasMode === 'connections') setCanvasMode('database')
+  const { isLostScreenKept, activeConfig: lost, connectSaved } = useSession.getState()
+  await connectSaved(id)
+  const { connectionState, activeConfig, canvasMode, setCanvasMode } = useSession.getState()
+  const goesOn = isLostScreenKept && connectionState === 'connected' && activeConfig === lost
+  if (goesOn && canvasMode === 'connections') setCanvasMode('database')
 }
 
 /** Cancels the test, save or connect that is under way. */
@@ -181,8 +186,7 @@ export function cancel(): void {
   newestRun++
   const { activity } = getState()
   setState({ activity: 'idle' })
-  const { connectionState, disconnect } = useSession.getState()
-  if (activity === 'connecting' && connectionState === 'connecting') void disconnect()
+  if (activity === 'connecting') void useSession.getState().stopConnect()
 }
 
 export function reportFailure(message: string): void {

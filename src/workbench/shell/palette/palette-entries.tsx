@@ -16,6 +16,7 @@ import { offersCommand } from '../../commands/run-command'
 import { shortcut } from '../../ui/shortcut'
 import { visibleTabs } from '../../commands/visible-tabs'
 import { connectionAddress } from '../../connections/connection-address'
+import { connectAndLeave } from '../../connections/use-connection-editor'
 import { connectionLabel } from '../../store/presentation/connection-label'
 import type { Session } from '../../store/session/session'
 import { ACTIONS } from './palette-actions'
@@ -183,7 +184,7 @@ function connectionEntry(session: Session, connection: ConnectionConfig): Palett
     keywords: [host, database],
     meta: isLive ? 'connected' : whereabouts(connection, presentationMode),
     icon: <Plug />,
-    run: () => !isLive && session.connectSaved(id),
+    run: () => !isLive && connectAndLeave(id),
   }
 }
 

@@ -7,6 +7,7 @@ import { connectionAddress } from '../../connections/connection-address'
 import { ConnectionTile } from '../../connections/connection-tile'
 import { openFreshSession } from '../../connections/open-fresh-session'
 import { stopConnecting } from '../../connections/stop-connecting'
+import { connectAndLeave } from '../../connections/use-connection-editor'
 import {
   connectionLabel,
   useActiveConnectionLabel,
@@ -40,13 +41,12 @@ function Switcher({ onDone }: { onDone: () => void }) {
   const activeId = useSession(({ connectionState, activeConfig }) =>
     connectionState === 'connected' ? activeConfig?.id : undefined,
   )
-  const connectSaved = useSession((session) => session.connectSaved)
   const [search, setSearch] = useState('')
   const found = findConnections(connections, search)
 
   function pick(id: string) {
     onDone()
-    void connectSaved(id)
+    void connectAndLeave(id)
   }
 
   /** Enter in the search field takes the first match. */

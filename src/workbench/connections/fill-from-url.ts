@@ -65,7 +65,7 @@ export function filledFromUrl(form: ConnectionForm, text: string): ConnectionFor
     host,
     port: isUsualPort ? (tls ? '8443' : '8123') : String(port),
     database: isClickhouse ? form.database : database,
-    user: keepsLogin ? form.user : user,
+    user: keepsLogin && (isClickhouse || engine === form.engine) ? form.user : user,
     // The form's own URL never shows the password, so a change of it must not lose that.
     password: password || (keepsPassword ? form.password : ''),
     tls: { ...form.tls, mode: effectiveTlsMode({ ssl, tls }) },

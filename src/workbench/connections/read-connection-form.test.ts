@@ -122,7 +122,7 @@ test.each([
     { user: 'app', password: 'pw' },
     { engine: 'postgres', user: 'app', password: 'pw', port: '5432' },
   ],
-  [{}, { engine: 'opensearch' }],
+  [{}, { engine: 'opensearch', user: '' }],
   [
     { engine: 'clickhouse', user: 'app', password: 'pw' },
     { engine: 'clickhouse', user: 'app', password: 'pw', port: '8443' },

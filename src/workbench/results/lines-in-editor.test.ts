@@ -4,6 +4,7 @@ import { linesInEditor } from './lines-in-editor'
 test.each([
   ['no column "a"\nLINE 6, COLUMN 12', 'no column "a"\nLINE 30, COLUMN 12'],
   ["syntax error near 'x' at line 6", "syntax error near 'x' at line 30"],
+  ["near 'x' at line 6 (statement 2 of 3)", "near 'x' at line 30 (statement 2 of 3)"],
   [
     'Syntax error: failed at position 9 (line 6, col 3)',
     'Syntax error: failed at position 9 (line 30, col 3)',

@@ -14,4 +14,4 @@ export function linesInEditor(error: string, linesBefore = 0): string {
 }
 
 /** PostgreSQL and DuckDB; MySQL; ClickHouse. Other lines are those of a document or of a routine's own words. */
-const LINE = /(^LINE |' at line |\(line )(\d+)(?=: |, col|, COL|$)/gm
+const LINE = /(^LINE |' at line |\(line )(\d+)(?=: |, col|, COL| \(statement |$)/gm

@@ -89,5 +89,12 @@ export function useKeyReading(keyName: string, db: number, query: KeyQuery): Key
   })
   useEffect(() => loadOnce(JSON.stringify([match, reverse])), [match, reverse])
 
+  // A key that was opened while the connection was lost is read once it is back.
+  const connectionGen = useSession((session) => session.connectionGen)
+  const loadMissing = useEffectEvent(() => {
+    if (reading.error !== null && !reading.data) void load()
+  })
+  useEffect(() => loadMissing(), [connectionGen])
+
   return { ...reading, load, loadMore, dismissError: () => patch({ error: null }) }
 }

@@ -121,6 +121,7 @@ test('whoever types on after the password was changed loses nothing, and Run ask
   await onServer(`ALTER ROLE ${user} PASSWORD 'new'; SELECT pg_terminate_backend(pid) ${ours}`)
   await page.keyboard.type(' + 1 + 1 + 1 + 1 + 1 + 1 + 1 + 1', { delay: 60 })
   await shows('The password was rejected')
+  await page.getByRole('button', { name: /^Hide left sidebar/ }).waitFor() // the bar keeps what belongs to the screen
   await page.keyboard.type(' + 1')
   await page.getByRole('gridcell', { name: '42' }).waitFor()
 

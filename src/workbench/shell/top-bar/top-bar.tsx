@@ -1,5 +1,6 @@
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { BrandMark } from '../brand-mark'
+import { showsSession } from '../../store/slices/connection-slice'
 import { useSession } from '../../store/use-session'
 import { BesideCapsule } from './beside-capsule'
 import { ChangesCluster } from './changes-cluster'
@@ -13,6 +14,7 @@ import { UpdateBadge } from './update-badge'
 /** The row above every screen: where the user is, and what works everywhere. */
 export function TopBar() {
   const connected = useSession((session) => session.connectionState === 'connected')
+  const showsDatabase = useSession(showsSession) // also a lost one, whose panels can still be opened and closed
   const sql = useSession((session) => engineCaps(session.activeConfig?.engine).sql)
   return (
     <>
@@ -20,7 +22,7 @@ export function TopBar() {
       <h1 aria-label="Ketrel" className="mr-2 flex w-12 shrink-0 justify-center text-fg-2">
         <BrandMark />
       </h1>
-      {connected && <LeftClusters sql={sql} />}
+      {showsDatabase && <LeftClusters sql={sql} />}
       <BesideCapsule
         before={connected && sql && <TxnCluster />}
         behind={
@@ -33,7 +35,7 @@ export function TopBar() {
       >
         <StatusCapsule />
       </BesideCapsule>
-      <RightClusters connected={connected} />
+      <RightClusters connected={showsDatabase} />
     </>
   )
 }

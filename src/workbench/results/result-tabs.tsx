@@ -80,7 +80,10 @@ function Tabs({ tab }: { tab: WorkbenchTab }) {
           onClick={() => showErrorTab(tab)}
         >
           <CircleAlert className="text-danger-text" />
-          Error <span className="truncate text-12 text-fg-2">statement {rows.length + 1}</span>
+          Error
+          {tab.queryFailedIn && (
+            <span className="truncate text-12 text-fg-2">statement {rows.length + 1}</span>
+          )}
         </ResultTab>
       )}
     </div>

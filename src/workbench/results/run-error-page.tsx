@@ -44,8 +44,8 @@ export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
             <ReconnectButton size="sm" />
           </>
         )}
-        {!isHeldBack && hasPartialResults(tab) && (
-          <EarlierStatements count={queryResults.length} txnState={queryFailedIn?.txnState} />
+        {queryFailedIn && hasPartialResults(tab) && (
+          <EarlierStatements count={queryResults.length} txnState={queryFailedIn.txnState} />
         )}
         {queryLifecycle.notices && <Notices tabId={id} notices={queryLifecycle.notices} />}
       </RunOutcomePanel>
@@ -106,7 +106,7 @@ function Notices({ tabId, notices }: { tabId: string; notices: readonly PgNotice
 }
 
 /** Some may have been saved before the transaction began, so a failed one undoes only what was changed in it. */
-function EarlierStatements({ count, txnState }: { count: number; txnState: TxnState | undefined }) {
+function EarlierStatements({ count, txnState }: { count: number; txnState: TxnState }) {
   return (
     <p>
       {count.toLocaleString()} earlier {plural(count, 'statement')}{' '}

@@ -26,6 +26,7 @@ import { executingTabId, sendForTab, TRANSACTION, wasCancelled } from '../query/
 import { createPrimaryLane } from '../query/primary-lane'
 import { armProdGate } from '../safe-mode/arm-prod-gate'
 import { classifyFailure, holdsPrimary, isBusyPhase, phaseLabel } from '../session/query-lifecycle'
+import { notRun, reopenToRun } from '../query/not-run'
 import { FRESH_GRID, runStatements } from '../query/run-statements'
 import { resolveRunTarget, trustedCaret, type RunTarget } from '../query/run-target'
 import type { RunMode, QuerySlice, RunQueryOptions } from '../session/query'
@@ -43,8 +44,6 @@ const TOAST_MS = 6_000
 const CANNOT_TELL_LOST_ROWS =
   'Nothing ran: clearing a table can delete rows of others, and which ones could not be read. To clear it ' +
   'without that, run “PRAGMA foreign_keys = OFF” first.'
-const BACK_BUT_NOT_RUN =
-  'The connection is back. Nothing was run, because you went on meanwhile. Run it again.'
 const KEPT_LAYOUT =
   'The text stays as it is: it is laid out already, or holds something that Beautify cannot read.'
 
@@ -61,12 +60,10 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     const tab = activeTab(get())
     if (!tab) return
     if (get().isLostScreenKept) {
-      if (await get().reopenLost()) return runQuery(options)
-      const { connectionState, connectionError } = get()
-      if (connectionState === 'error') showRefusal(tab, null, connectionError)
-      else if (connectionState !== 'connected') return
-      else if (tab.kind === 'table') await reloadTableTab(set, get, tab.id, { after: 'change' })
-      else showRefusal(tab, null, BACK_BUT_NOT_RUN)
+      if (await reopenToRun(set, get, tab.id)) await runQuery(options)
+      else if (tab.kind === 'table' && get().connectionState === 'connected') {
+        await reloadTableTab(set, get, tab.id, { after: 'change' })
+      }
       return
     }
     if (tab.queryRunState === 'running') {
@@ -176,15 +173,13 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
   function showRefusal(
     tab: WorkbenchTab,
     sql: string | null, // shown with the message
-    message: string | null,
+    message: string,
     range: TextRange | null = null,
   ): void {
     patchTabById(set, tab.id, {
-      queryRunState: 'idle',
-      queryError: message,
+      ...notRun(message),
       queryErrorSql: sql,
       queryErrorRange: range,
-      errorTabHiddenGen: -1, // an older result must not pass for the answer
     })
   }
 
@@ -198,6 +193,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
         ? { phase: 'queued', since: now }
         : { phase: 'running', since: now, startedAt: now },
       queryError: null,
+      queryErrorCode: undefined,
       queryErrorSql: null,
       queryErrorRange: null,
       queryFailedIn: undefined,

@@ -274,3 +274,12 @@ test('what cannot be tried is refused with its reason, and nothing is sent', asy
   expect(store().prodGate).toMatchObject({ sql: statement, safe: true })
   expect(callsOf('query.safeRun')).toHaveLength(0)
 })
+
+test('a Safe Run says why a lost connection could not be opened again for it', async () => {
+  const { store, bridge, run, tab } = await connected()
+  store().handleWorkerReset()
+  bridge.answers['vault.connectById'] = () => Promise.reject(new Error('Nobody there'))
+  await store().runSafeRun({ sql: statement })
+  expect(tab().queryError).toBe('Nobody there')
+  expect(run()).toBeNull()
+})

@@ -25,6 +25,7 @@ import { codeOfServerText } from '../../../shared/errors/written-by-routine'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
 import { SAVED_ANYWAY } from '../edits/cancel-unseen-write'
 import { giveUpRequest } from '../query/cancel-in-turn'
+import { notRun, reopenToRun } from '../query/not-run'
 import { sendForTab, wasCancelled } from '../query/primary-requests'
 import { armProdGate } from '../safe-mode/arm-prod-gate'
 import { resolveRunTarget, trustedCaret } from '../query/run-target'
@@ -215,18 +216,14 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       const run = get().safeRun
       if (!run || !safeRunPending(run)) return
       patchTabById(set, tabId, {
-        queryRunState: 'idle',
-        queryError: SAFE_RUN_BLOCKED_NOTE,
+        ...notRun(SAFE_RUN_BLOCKED_NOTE),
         queryErrorCode: 'RUN_HELD_BACK',
-        queryErrorSql: null,
-        queryErrorRange: null,
-        errorTabHiddenGen: -1, // an older result must not pass for the answer
       })
       patchRun(run, { nudge: run.nudge + 1 })
     },
 
     async runSafeRun({ sql = scriptOfEditor(), base, gated = false } = {}) {
-      if (get().isLostScreenKept && !(await get().reopenLost())) return
+      if (get().isLostScreenKept && !(await reopenToRun(set, get, get().activeTabId))) return
       const { connectionState, connectionGen, activeConfig, safeRun } = get()
       const tab = activeTab(get())
       if (tab?.kind !== 'sql' || connectionState !== 'connected') return

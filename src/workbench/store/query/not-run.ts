@@ -1,0 +1,33 @@
+// What a tab says when something was to be run and was not sent.
+
+import type { SessionGet, SessionSet } from '../session/session'
+import type { TabPatch } from '../session/workbench-tab'
+import { patchTabById } from '../tabs/patch-tab'
+
+const BACK_BUT_NOT_RUN =
+  'The connection is back. Nothing was run, because you went on meanwhile. Run it again.'
+
+export function notRun(message: string): TabPatch {
+  return {
+    queryRunState: 'idle',
+    queryError: message,
+    queryErrorCode: undefined,
+    queryErrorSql: null,
+    queryErrorRange: null,
+    queryFailedIn: undefined,
+    errorTabHiddenGen: -1, // an older result must not pass for the answer
+  }
+}
+
+/** Opens a lost connection again to run something. Returns whether it may run now; if not, the tab says why. */
+export async function reopenToRun(
+  set: SessionSet,
+  get: SessionGet,
+  tabId: string,
+): Promise<boolean> {
+  if (await get().reopenLost()) return true
+  const { connectionState, connectionError } = get()
+  const message = connectionState === 'connected' ? BACK_BUT_NOT_RUN : connectionError
+  if (message !== null) patchTabById(set, tabId, notRun(message))
+  return false
+}

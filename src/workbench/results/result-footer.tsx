@@ -28,7 +28,7 @@ import { LazyOnOpen } from '../ui/lazy-on-open'
 import { Pill } from '../ui/pill'
 import { Segmented } from '../ui/segmented'
 import { Strip } from '../ui/strip'
-import { isErrorTabActive } from '../store/panes/error-view'
+import { isErrorTabActive, isHeldBack } from '../store/panes/error-view'
 import { ColumnsPopover } from './columns-popover'
 import { CompareMenu } from './compare/compare-menu'
 import { exportLoadedResult } from './exports/export-loaded-result'
@@ -84,7 +84,7 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
           <span className="w-0 grow truncate text-12 text-fg-2 tabular-nums *:pl-2">
             <RunStatusChip
               tabId={tab.id}
-              lifecycle={tab.queryLifecycle}
+              lifecycle={isHeldBack(tab) ? undefined : tab.queryLifecycle}
               settled={settledText(tab, engine)}
             />
           </span>
@@ -165,7 +165,7 @@ function ResultViews({
   canChart: boolean
 }) {
   const hasNotices = useNoticeCount() > 0
-  const tone = tab.queryError ? 'danger' : hasNotices ? 'warning' : undefined
+  const tone = tab.queryError && !isHeldBack(tab) ? 'danger' : hasNotices ? 'warning' : undefined
   return (
     <Segmented<ResultView>
       size="sm"

@@ -3,10 +3,11 @@ import type { TxnState } from '../../shared/history/txn-state'
 import type { PgNotice } from '../../shared/results/query-result'
 import { plural } from '../../shared/plural'
 import { ReconnectButton, useMayReachAnother } from '../connections/reconnect-button'
+import { ShowSafeRun } from '../grid/show-safe-run'
 import { linesInEditor } from './lines-in-editor'
 import { NoticeList } from './notice-list'
 import { RunOutcomePanel } from './run-status/run-outcome-panel'
-import { hasPartialResults } from '../store/panes/error-view'
+import { hasPartialResults, isHeldBack } from '../store/panes/error-view'
 import type { WorkbenchTab } from '../store/session/workbench-tab'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
@@ -24,17 +25,16 @@ const FixWithAi = lazyNamed(
 export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
   const { id, kind, queryLifecycle, queryError, queryErrorSql, queryFailedIn, queryResults } = tab
   const { phase, since } = queryLifecycle
-  // Of a table, the server's session says so.
-  const isHeldBack = /^(?:RUN_HELD_BACK|SAFE_RUN_PENDING)$/.test(tab.queryErrorCode ?? '')
+  const heldBack = isHeldBack(tab)
   const mayReachAnother = useMayReachAnother(tab.queryErrorCode)
   return (
     <div className="min-h-0 flex-1 overflow-auto bg-background">
       <RunOutcomePanel
         lifecycle={queryLifecycle}
-        isHeldBack={isHeldBack}
+        isHeldBack={heldBack}
         error={linesInEditor(queryError ?? '', queryFailedIn?.linesBefore)}
       >
-        {isHeldBack && <ShowSafeRun />}
+        {heldBack && <ShowSafeRun size="sm" />}
         {mayReachAnother && (
           <>
             <p className="text-fg-2">
@@ -58,7 +58,7 @@ export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
             error={keptServerText(queryError, tab.queryErrorCode)}
           />
         )}
-        {kind === 'table' && !isHeldBack && (
+        {kind === 'table' && !heldBack && (
           <Button
             type="button"
             size="sm"
@@ -69,7 +69,7 @@ export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
             Reset sort, filters and columns
           </Button>
         )}
-        {queryErrorSql && !isHeldBack && (
+        {queryErrorSql && !heldBack && (
           <section>
             <h3 className="mb-1.5 text-12 font-semibold text-fg-2">SQL sent to server</h3>
             <pre className="rounded-sm bg-control px-3 py-2 font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap select-text">
@@ -79,17 +79,6 @@ export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
         )}
       </div>
     </div>
-  )
-}
-
-/** Leads to the tab whose change waits for a decision. */
-function ShowSafeRun() {
-  const tabId = useSession(({ safeRun }) => safeRun?.tabId)
-  if (tabId === undefined) return null
-  return (
-    <Button type="button" size="sm" onClick={() => useSession.getState().setActiveTab(tabId)}>
-      Show the Safe Run
-    </Button>
   )
 }
 

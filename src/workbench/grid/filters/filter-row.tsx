@@ -2,11 +2,13 @@
 
 import { ListFilter, Plus } from 'lucide-react'
 import { useShownError } from '../../store/presentation/use-shown-error'
-import { showsOldRows } from '../../store/panes/error-view'
+import { isHeldBack, showsOldRows } from '../../store/panes/error-view'
 import { useActiveTab } from '../../store/panes/use-active-tab'
 import { Button } from '../../ui/button'
 import { lazyNamed } from '../../ui/lazy-named'
+import { Notice } from '../../ui/notice'
 import { Strip } from '../../ui/strip'
+import { ShowSafeRun } from '../show-safe-run'
 import { EditableFilterChip } from './filter-chip'
 import { FilterPopover } from './filter-form'
 import { SentQueryButton } from './sent-query-button'
@@ -40,11 +42,16 @@ export function FilterRow() {
         <AskFilter />
         {filters.length > 0 && <SentQueryButton sql={sql} />}
       </Strip>
-      {showsOldRows(tab) && (
-        <p className="max-h-20 shrink-0 overflow-auto border-b border-line bg-background px-3.5 py-1.5 font-mono text-12 wrap-anywhere whitespace-pre-wrap text-danger-text select-text">
-          {shown(queryError)}
-        </p>
-      )}
+      {showsOldRows(tab) &&
+        (isHeldBack(tab) ? (
+          <Notice className="m-1.5" action={<ShowSafeRun size="xs" />}>
+            {queryError}
+          </Notice>
+        ) : (
+          <p className="max-h-20 shrink-0 overflow-auto border-b border-line bg-background px-3.5 py-1.5 font-mono text-12 wrap-anywhere whitespace-pre-wrap text-danger-text select-text">
+            {shown(queryError)}
+          </p>
+        ))}
     </>
   )
 }

@@ -14,6 +14,15 @@ export function hasPartialResults({ kind, queryError, queryResults }: ErrorField
   return Boolean(queryError) && kind === 'sql' && queryResults.length > 0
 }
 
+/** Whether a Safe Run keeps the tab from running or reading, until the user has decided about it. */
+export function isHeldBack({
+  queryError,
+  queryErrorCode: code,
+}: Pick<WorkbenchTab, 'queryError' | 'queryErrorCode'>): boolean {
+  // Of a table, the server's session says so.
+  return queryError !== null && (code === 'RUN_HELD_BACK' || code === 'SAFE_RUN_PENDING')
+}
+
 /** Whether a table tab still shows its former rows. The bar above them then says why no others came. */
 export function showsOldRows({ kind, queryError, queryResults }: ErrorFields): boolean {
   return Boolean(queryError) && kind === 'table' && queryResults.length > 0

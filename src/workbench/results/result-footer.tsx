@@ -91,7 +91,8 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
         </div>
         <div className="flex min-w-0 items-center gap-1 @max-[290px]/footer:order-1 @max-[290px]/footer:mx-auto">
           {tool && (
-            <span className="flex min-w-0 @max-[700px]/footer:hidden">
+            // Gives way before the number of rows does.
+            <span className="flex min-w-0 shrink-1000000 @max-[700px]/footer:hidden">
               <SelectionStatsChip tabId={tab.id} />
             </span>
           )}

@@ -173,3 +173,11 @@ test('a failed save says so, and leaves the tab modified', async () => {
     'Could not save: no space left on device',
   )
 })
+
+test('a query opens also while the connection is lost, as its screen is still there', async () => {
+  const { session, openWorkspaceQuery } = await openQuery()
+  session.getState().closeTabsNow([session.getState().activeTabId])
+  session.getState().handleWorkerReset()
+  await openWorkspaceQuery('a.sql')
+  expect(session.getState().tabs).toMatchObject([{}, { title: 'Revenue' }])
+})

@@ -12,6 +12,7 @@ import type {
 } from '../../../shared/workspace/workspace-files'
 import { watchHand } from '../../base/hand-rests'
 import { ipc } from '../../base/ipc'
+import { showsSession } from '../slices/connection-slice'
 import { patchTabById } from '../tabs/patch-tab'
 import type { TabPatch, WorkbenchTab, WorkspaceFile } from '../session/workbench-tab'
 import { useSession } from '../use-session'
@@ -63,10 +64,10 @@ function placeOfTabs(): string {
   return JSON.stringify([getState().snapshot?.id, connectionId])
 }
 
-/** Whether a SQL database is open. Elsewhere there is no editor that could show SQL. */
+/** Whether the window shows a SQL database. Elsewhere there is no editor that could show SQL. */
 export function isOnSqlDatabase(): boolean {
-  const { connectionState, activeConfig } = useSession.getState()
-  return connectionState === 'connected' && engineCaps(activeConfig?.engine).sql
+  const session = useSession.getState()
+  return showsSession(session) && engineCaps(session.activeConfig?.engine).sql
 }
 
 export interface NewQueryFile {

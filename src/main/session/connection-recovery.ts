@@ -159,7 +159,7 @@ export class ConnectionRecovery {
   }
 }
 
-function isOfUsersTransaction(request: SentRequest): boolean {
+export function isOfUsersTransaction(request: SentRequest): boolean {
   if (request.kind === 'query') return !request.internal
   if (request.kind === 'explain' || request.kind === 'exportQuery') return false
   return requestFacts[request.kind].starts === 'primary'

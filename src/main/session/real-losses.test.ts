@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { DuckDBInstance } from '@duckdb/node-api'
 import pg from 'pg'
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { startCommitRelay } from '../../../tests/support/commit-relay'
 import { createMariaDbDatabase, mysqlConfig, runOnMariaDb } from '../../../tests/support/mariadb'
 import { openRedis, redisConfig, startRedisRelay } from '../../../tests/support/redis'
 import { startRelay } from '../../../tests/support/relay'
@@ -516,6 +517,25 @@ test('a write after a killed session is not repeated, and names the lost transac
     'the transaction was rolled back by the server and nothing was re-run',
   )
   await expect(run('SELECT page FROM visits')).resolves.toEqual([])
+})
+
+test('what a COMMIT may have saved is not called gone once the server is back', async () => {
+  await run('TRUNCATE visits')
+  const relay = await startCommitRelay(servers.postgres18)
+  await connect(relay.address)
+  await session.callWorker({ kind: 'beginTxn' }, 'txnState')
+  await run("INSERT INTO visits VALUES ('home')")
+  relay.loseNextCommit()
+  relay.stop()
+  const commit = session.callWorker({ kind: 'commitTxn' }, 'txnState')
+  await expect(commit).rejects.toMatchObject({ loss: 'dropped' })
+  await expect(connect(relay.address)).rejects.toThrow('Check that the server is running.')
+  const back = await startRelay(servers.postgres18, relay.address.port)
+  onTestFinished(back.stop)
+  await connect(relay.address)
+  expect(await run('SELECT page FROM visits')).toEqual([['home']])
+  await connect()
+  await run('TRUNCATE visits')
 })
 
 test('a structure change that was lost with the transaction around it says so of both', async () => {

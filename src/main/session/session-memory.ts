@@ -93,6 +93,7 @@ export class SessionMemory {
   /** Notes that the session has ended, and an open transaction with it. */
   noteEnd(): void {
     this.#endTransaction({ isUndone: true })
+    this.#txnState = 'none'
   }
 
   /** Lets the user read of a lost transaction before anything runs outside of it, as it would be saved at once. */

@@ -302,12 +302,15 @@ export class DatabaseSession implements RecoverableSession {
       return connected
     } catch (error) {
       const forwardError = ssh ? tunnels.tunnelForwardError(saved.id) : undefined
+      const { host, port } = this.#left?.config ?? {}
+      const hasWorked = host === saved.host && port === saved.port
       await this.#cleanUpAfterFailedConnect(saved.id)
       throw await connections.diagnosedError({
         error,
         config: saved,
         ssh: ssh ?? undefined,
         forwardError,
+        hasWorked,
       })
     }
   }

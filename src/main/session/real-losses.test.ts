@@ -529,7 +529,9 @@ test('what a COMMIT may have saved is not called gone once the server is back', 
   relay.stop()
   const commit = session.callWorker({ kind: 'commitTxn' }, 'txnState')
   await expect(commit).rejects.toMatchObject({ loss: 'dropped' })
-  await expect(connect(relay.address)).rejects.toThrow('Check that the server is running.')
+  const refusal = String(await connect(relay.address).catch((error: unknown) => error))
+  expect(refusal).toContain('Check that the server is running.')
+  expect(refusal).not.toContain('Check the port') // which has just worked
   const back = await startRelay(servers.postgres18, relay.address.port)
   onTestFinished(back.stop)
   await connect(relay.address)

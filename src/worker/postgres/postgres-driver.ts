@@ -158,7 +158,8 @@ export class PostgresDriver implements SqlEngineDriver {
       const result = await guarded(guard, () =>
         internal ? sparingTransaction(primary, read) : read(),
       )
-      if (internal) primary.hasRead = true // whoever chose a schema in the window sees it there at once
+      // Whoever chose a schema in the window sees it there at once, also in a transaction that has read nothing.
+      if (internal) primary.hasRead = primary.isInTransaction
       if (takesRole) {
         primary.keptRole.noteTaken(sql)
         connection.noteRole(roleOf(sql))

@@ -74,6 +74,7 @@ test.each([
 
 test('a transaction is told how to read after its search path, also behind COMMIT AND CHAIN', async () => {
   const { driver, told } = await openDriver('postgres18')
+  await driver.query('TABLE customer', undefined, { internal: true }) // a page of a table, before it
   for (const start of ['BEGIN', 'COMMIT AND CHAIN']) {
     await driver.query(start)
     await driver.query('SET LOCAL search_path = app')

@@ -93,8 +93,10 @@ export class EditsTogether {
       session.knowsBlocks = false // nothing of it has run
       return []
     }
-    // The user's time limit is meant for one edit. So the one that it has ended begins anew, with those after it.
-    const isOutOfTime = error instanceof Error && error.message === STOPPED_BY_TIMEOUT
+    // The user's time limit is meant for one edit. So the one that it has ended begins anew, with those after it, unless
+    // it had all the time.
+    const isOutOfTime =
+      results.length > 0 && error instanceof Error && error.message === STOPPED_BY_TIMEOUT
     return statements
       .slice(0, results.length + (error === undefined || isOutOfTime ? 0 : 1))
       .map((to, index): Answer => ({

@@ -892,12 +892,16 @@ describe('saving edits', () => {
     expect((await save(add(31), add(1), add(32))).outcome).toMatchObject({
       conflicts: [{ index: 1, reason: 'duplicate', message: expect.stringContaining(`'1'`) }],
     })
-    await onServer(
-      'CREATE TRIGGER slow BEFORE UPDATE ON cells FOR EACH ROW SET @slept = SLEEP(0.4)',
-    )
+    await onServer(`CREATE TRIGGER slow BEFORE UPDATE ON cells
+      FOR EACH ROW SET @begun = IFNULL(@begun, 0) + 1, @slept = SLEEP(0.4)`)
     await driver.setStatementTimeout(1_000) // for each of them
     const slow = [21, 22, 23, 24].map((id) => set(id, 'new'))
     expect((await save(...slow)).outcome).toMatchObject({ applied: 4, conflicts: [] })
+    await driver.query('SET @begun = 0')
+    await driver.setStatementTimeout(200) // too short for the first, which had all of it
+    const back = [21, 22].map((id) => set(id, 'old', 'new'))
+    expect((await save(...back)).outcome).toMatch(/Edit 1 of 2 failed: .* statement timeout/)
+    expect((await driver.query('SELECT @begun')).rows).toEqual([[1]])
     await driver.setStatementTimeout(0)
     await onServer('DROP TRIGGER slow', `UPDATE cells SET name = 'old' WHERE name = 'new'`)
     await onServer('ALTER TABLE cells ENGINE = MyISAM') // which undoes nothing

@@ -301,8 +301,9 @@ export class DatabaseSession implements RecoverableSession {
       return connected
     } catch (error) {
       const forwardError = ssh ? tunnels.tunnelForwardError(saved.id) : undefined
-      const { host, port } = this.#left?.config ?? {}
-      const hasWorked = host === saved.host && port === saved.port
+      const before = this.#left?.config
+      const address = ['engine', 'host', 'port'] as const
+      const hasWorked = address.every((part) => before?.[part] === saved[part])
       await this.#cleanUpAfterFailedConnect(saved.id)
       throw await connections.diagnosedError({
         error,

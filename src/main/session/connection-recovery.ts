@@ -68,7 +68,7 @@ export class ConnectionRecovery {
   ): Promise<Answer> {
     const { retainedSession: sentOn, sessionEpoch: epoch } = this.session
     const untold = this.#takeUntoldLoss(request)
-    if (untold) throw new NotReplayedError(untold, !(await this.session.isLost()))
+    if (untold) throw new NotReplayedError(untold, sentOn !== this.#lostTransaction?.on)
     try {
       const answer = await send()
       if (tellsFailure(answer)) await this.#noteToldLoss(sentOn, epoch)

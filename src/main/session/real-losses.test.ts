@@ -561,8 +561,24 @@ test('a transaction whose loss only a look-up of the page met is not committed i
   const lookUp = () => session.callWorker({ kind: 'sidebandQuery', sql: 'SELECT 1' }, 'queryResult')
   await expect.poll(() => lookUp().then(() => 'alive', String)).toContain('rolled back')
   await lookUp()
-  await expect(run('COMMIT')).rejects.toThrow('the transaction was rolled back by the server')
+  const sql = 'SELECT pg_sleep(60)' // as the count of a large table, behind which nobody waits
+  const count = session.callWorker({ kind: 'sidebandQuery', sql }, 'queryResult').catch(String)
+  await expect.poll(sleepers).toBe(1)
+  await expect(run('COMMIT')).rejects.toThrow(
+    'rolled back by the server and nothing was re-run. Re',
+  )
+  expect(await sleepers()).toBe(1)
+  await session.callWorker({ kind: 'cancelAux' }, 'cancelled')
+  await count
   await expect(run('SELECT page FROM visits')).resolves.toEqual([])
+
+  const relay = await startRelay(servers.postgres18)
+  await connect({ host: '127.0.0.1', port: relay.port })
+  await session.callWorker({ kind: 'beginTxn' }, 'txnState')
+  relay.stop()
+  await expect.poll(() => lookUp().then(() => 'alive', String)).toContain('rolled back')
+  await expect(run('COMMIT')).rejects.toThrow('nothing was re-run. (') // nor is it reconnected
+  await connect()
 })
 
 test.each(['commit', 'rollback', 'look-up'])(

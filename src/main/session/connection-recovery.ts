@@ -173,10 +173,11 @@ function tellsFailure(answer: unknown): boolean {
       return reply.outcome.reason === 'disconnect'
     case 'safeRunUndone':
       return reply.result.outcome?.reason === 'disconnect'
+    // With a session that was lost in their own transaction, they do not tell its state.
     case 'ddlResult':
-      return reply.result.error !== undefined
+      return reply.txnState === undefined && reply.result.error !== undefined
     case 'importResult':
-      return !reply.result.ok
+      return reply.txnState === undefined && !reply.result.ok
     default:
       return false
   }

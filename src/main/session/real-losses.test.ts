@@ -567,6 +567,10 @@ test('a transaction whose loss only a look-up of the page met is not committed i
   await expect(run('COMMIT')).rejects.toThrow(
     'rolled back by the server and nothing was re-run. Re',
   )
+  const { connectionGen = 0 } = session.retainedSession!
+  const request = { connectionGen, transactional: ['DROP TABLE nothing'], concurrent: [] }
+  const refused = await session.callWorker({ kind: 'applyDdl', request }, 'ddlResult')
+  expect(refused.result.error?.message).toContain('does not exist')
   expect(await sleepers()).toBe(1)
   await session.callWorker({ kind: 'cancelAux' }, 'cancelled')
   await count

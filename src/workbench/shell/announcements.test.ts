@@ -33,8 +33,13 @@ test('a run is announced at its end, unless the user looked elsewhere', async ()
   const { session, patch, heard } = await listen()
   const { activeTabId: first, openSqlInNewTab, setActiveTab } = session.getState()
   patch(first, { queryRunState: 'running' })
-  patch(first, { queryRunState: 'idle', queryError: 'no such table' })
-  expect(heard()).toEqual([{ alert: 'Query failed: no such table' }])
+  const queryFailedIn = { linesBefore: 6, txnState: 'none' } as const // line 7 of the editor
+  patch(first, {
+    queryRunState: 'idle',
+    queryError: 'no such type\nLINE 1, COLUMN 9',
+    queryFailedIn,
+  })
+  expect(heard()).toEqual([{ alert: 'Query failed: no such type\nLINE 7, COLUMN 9' }])
 
   patch(first, { queryRunState: 'running', queryError: null })
   openSqlInNewTab('select 1')

@@ -4,6 +4,7 @@ import { plural } from '../../shared/plural'
 import { redactRowValues } from '../../shared/redaction/redact-row-values'
 import { knownRowCount } from '../../shared/results/known-row-count'
 import type { QueryResult } from '../../shared/results/query-result'
+import { linesInEditor } from '../results/lines-in-editor'
 import { connectionLabel } from '../store/presentation/connection-label'
 import { activeTab } from '../store/tabs/patch-tab'
 import type { QueryPhase } from '../store/session/query-lifecycle'
@@ -69,8 +70,9 @@ function runOutcome(session: Session, previous: Session): Announcements {
   if (before.queryRunState !== 'running' || tab.queryRunState === 'running') return {}
   const { phase, message } = tab.queryLifecycle
   const engine = session.activeConfig?.engine
-  const text = describeQueryOutcome(tab.queryResult, tab.queryError, phase, message, engine)
-  return tab.queryError && phase !== 'cancelled' ? { alert: text } : { status: text }
+  const error = tab.queryError && linesInEditor(tab.queryError, tab.queryFailedIn?.linesBefore)
+  const text = describeQueryOutcome(tab.queryResult, error, phase, message, engine)
+  return error && phase !== 'cancelled' ? { alert: text } : { status: text }
 }
 
 function enteredPhase(session: Session, previous: Session): Announcements {

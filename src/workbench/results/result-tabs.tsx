@@ -80,7 +80,7 @@ function Tabs({ tab }: { tab: WorkbenchTab }) {
           onClick={() => showErrorTab(tab)}
         >
           <CircleAlert className="text-danger-text" />
-          Error
+          Error{' '}
           {tab.queryFailedIn && (
             <span className="truncate text-12 text-fg-2">statement {rows.length + 1}</span>
           )}

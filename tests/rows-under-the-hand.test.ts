@@ -98,6 +98,9 @@ test('a copy takes the next keys, a cell ends the ticks, and struck-out rows are
   await tick(7)
   await keyboard.press('Control+Backspace')
   await expect.poll(marked).toEqual(['4', '6', '7'])
+  await nameOf(page, 4).click()
+  await keyboard.type('four')
+  await page.getByText('This row is deleted.').first().waitFor()
 
   await nameOf(page, 3).click()
   for (const text of ['three', 'five', 'eight']) {

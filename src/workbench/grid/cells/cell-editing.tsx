@@ -76,11 +76,10 @@ export function CellEditing({ grid }: { grid: GridModel }) {
     const type = types[cell.col]
     if (tab.kind !== 'table') return false // a double click shows the value instead
     if (!mayEdit(grid) || !row || !type) return false
-    if (!isThere(row)) {
+    if (!isThere(row) || isMarked(row)) {
       if (typed !== undefined) showGridNote(tab.id, 'This row is deleted.')
       return false
     }
-    if (row.status === 'deleted') return false
     if (type.isSetByServer) {
       showGridNote(tab.id, 'The server sets the values of this column itself.')
       return false

@@ -127,3 +127,20 @@ test('a copy takes the next keys, a cell ends the ticks, and struck-out rows are
   expect(await stored('3, 5, 8, 10')).toEqual(['c', 'd', 'a', 'b'])
   await close()
 })
+
+test('what is typed after a press on rows that have only just come presses no button', async () => {
+  const { page, run, close } = await openTasks()
+  await run(`INSERT INTO tasks SELECT i, 'task ' || i FROM generate_series(201, 300) i`)
+  await page.getByRole('button', { name: 'Refresh', exact: true }).click()
+  await page.getByText('of 160 rows').waitFor()
+  const third = page.locator('[aria-rowindex="4"] [aria-colindex="3"]')
+  const { x, y } = (await third.boundingBox())!
+  await page.getByRole('button', { name: 'Next page' }).click()
+  for (let step = 0; (await third.textContent()) === 'task 3'; step++) {
+    await page.mouse.move(x + 5 + (step % 20), y + 5)
+  }
+  await page.mouse.click(x + 5, y + 5)
+  await page.keyboard.type('New York ')
+  await page.getByText('51–100 of 160 rows').waitFor()
+  await close()
+})

@@ -54,6 +54,8 @@ export function useReplacedRows({ tab, result, select }: GridModel) {
     refusePress(press, row, Math.min(at, press.timeStamp) + REACTION_MS + ON_ITS_WAY_MS)
     select(null)
     noteGoneCell()
+    // A button that kept the focus would take the text for presses.
+    row.closest<HTMLElement>('[role="grid"]')?.focus({ preventScroll: true })
   }
 
   return {

@@ -465,6 +465,27 @@ test('a commit that is asked for during another one waits, and saves what was st
   expect([...store().pendingEditsErrors.keys()]).toEqual([t, u])
 })
 
+test('whoever presses save again and again still gets to see a conflict', async () => {
+  const { server, store, bridge, edit, commit } = await open(
+    'postgres',
+    'CREATE TABLE t (id int PRIMARY KEY, n int)',
+    'INSERT INTO t VALUES (1, 1), (2, 2)',
+  )
+  await server.elsewhere('UPDATE t SET n = 9 WHERE id = 1')
+  edit(0, 'n', '10')
+  const send = bridge.answers['query.commitEditBatch'] as (request: never) => unknown
+  let impatient: Promise<unknown> | undefined
+  bridge.answers['query.commitEditBatch'] = (request: never) => {
+    edit(1, 'n', '20')
+    impatient ??= commit()
+    return send(request)
+  }
+  await commit()
+  await impatient
+  expect(bridge.calls.filter(({ name }) => name === 'query.commitEditBatch')).toHaveLength(2)
+  expect(store().editConflicts).toMatchObject({ items: [{ rowLabel: 'id=1' }] })
+})
+
 test.each(engines)(
   '%s: a row is edited as it is now, after a conflict and after a save',
   async (engine) => {

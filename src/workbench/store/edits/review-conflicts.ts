@@ -9,6 +9,7 @@ import { tablePkNames } from '../tables/table-key'
 import { patchTabById } from '../tabs/patch-tab'
 import type { EditBatch } from './build-edit-batch'
 import { buildConflicts, type ConflictLookup, type StatementConflict } from './edit-conflicts'
+import { withdrawCommit } from './commits-in-turn'
 import { editsOf } from './edits-by-tab'
 import { isNewRow, type EditConflictItem } from '../session/pending-edit'
 import { readCurrentRow } from './read-current-row'
@@ -48,6 +49,7 @@ export async function reviewConflicts(
   // A review that the user is in stays. The next commit of this tab finds its conflicts again.
   const isInAnother = get().editConflictsOpen && get().editConflicts?.tabId !== tabId
   if (items.length > 0) {
+    withdrawCommit(tabId) // it would only meet the same conflicts, and take the review away meanwhile
     set((session) => {
       const review = openReview(tabId, items, othersSaved)(session)
       const { pendingEditsErrors } = review

@@ -585,6 +585,24 @@ test('a transaction whose loss only a look-up of the page met is not committed i
   await connect()
 })
 
+test('a lost transaction is told also when the session after it broke as it was given its settings', async () => {
+  const relay = await startCommitRelay(servers.postgres18)
+  onTestFinished(relay.stop)
+  await connect(relay.address)
+  await run(`SET app.note = 'COMMIT'`) // at which the relay cuts
+  await run('BEGIN')
+  const sql = 'SELECT pg_sleep(60)'
+  const count = session.callWorker({ kind: 'sidebandQuery', sql }, 'queryResult').catch(String)
+  await expect.poll(sleepers).toBe(1)
+  relay.loseNextCommit('commit')
+  await killServerSessions()
+  await count
+  expect(session.retainedSession).toBeUndefined()
+  await connect(relay.address)
+  await expect(run(`INSERT INTO visits VALUES ('late')`)).rejects.toThrow('the open transaction')
+  await connect()
+})
+
 test.each(['commit', 'rollback', 'look-up'])(
   'after a Safe Run that was lost in its review the next statement runs: %s',
   async (met) => {

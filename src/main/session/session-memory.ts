@@ -93,12 +93,12 @@ export class SessionMemory {
   /** Notes that the session has ended, and an open transaction with it. */
   noteEnd(): void {
     this.#endTransaction({ isUndone: true })
-    this.#txnState = 'none'
   }
 
   /** Lets the user read of a lost transaction before anything runs outside of it, as it would be saved at once. */
   noteLostTransaction(): void {
     if (this.#txnState === 'none') return
+    this.#txnState = 'none'
     this.#untold = [...this.#untold, { what: 'the open transaction' }]
   }
 

@@ -35,7 +35,10 @@ export interface EngineDriver {
 }
 
 export interface SqlEngineDriver extends EngineDriver {
-  /** Of the user; 'none' for engines without transactions. Undefined while a Safe Run holds their session. */
+  /**
+   * Of the user; 'none' for engines without transactions. Undefined while a Safe Run holds their session, and of a
+   * PostgreSQL session that is lost.
+   */
   getTxnState(): TxnState | undefined
   /** Edits, imports and structure changes that were prepared under another generation are refused. */
   setConnectionGen(generation: number): void

@@ -173,7 +173,7 @@ function tellsFailure(answer: unknown): boolean {
       return reply.outcome.reason === 'disconnect'
     case 'safeRunUndone':
       return reply.result.outcome?.reason === 'disconnect'
-    // With a session that was lost in their own transaction, they do not tell its state.
+    // Of a session that is lost, they tell no state.
     case 'ddlResult':
       return reply.txnState === undefined && reply.result.error !== undefined
     case 'importResult':

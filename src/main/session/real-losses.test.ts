@@ -554,6 +554,19 @@ test('a structure change that was lost with the transaction around it says so of
   await expect(run('SELECT * FROM visits')).resolves.toEqual([])
 })
 
+test('after a structure change outside of a transaction was lost, the next one runs at once', async () => {
+  const apply = (sql: string) => {
+    const { connectionGen = 0 } = session.retainedSession!
+    const request = { connectionGen, transactional: [], concurrent: [sql] }
+    return session.callWorker({ kind: 'applyDdl', request }, 'ddlResult')
+  }
+  const lost = apply('SELECT pg_sleep(60)')
+  await expect.poll(sleepers).toBe(1)
+  await killServerSessions()
+  expect((await lost).result.error?.message).toContain('connection lost')
+  expect((await apply('ANALYZE visits')).result).toEqual({ executed: 1 })
+})
+
 test('a transaction whose loss only a look-up of the page met is not committed in name', async () => {
   await session.callWorker({ kind: 'beginTxn' }, 'txnState')
   await run("INSERT INTO visits VALUES ('home')")

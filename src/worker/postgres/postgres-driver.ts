@@ -99,7 +99,8 @@ export class PostgresDriver implements SqlEngineDriver {
   }
 
   getTxnState(): TxnState | undefined {
-    return this.connection.holder ? undefined : this.connection.txnState
+    const { isOpen, holder, txnState } = this.connection
+    return isOpen && !holder ? txnState : undefined
   }
 
   setConnectionGen(generation: number): void {

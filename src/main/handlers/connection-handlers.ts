@@ -29,22 +29,24 @@ const SQLITE_COPY = [{ name: 'SQLite database', extensions: ['db', 'sqlite', 'sq
 export function connectionHandlers(app: AppContext) {
   const { session, vault, connections, hostKeys, shell, redaction } = app
   return {
-    'ketrel:conn:connect': (_sender, sent) =>
+    'ketrel:conn:connect': (_sender, sent, keepsRole) =>
       session.serializeSessionChange(async () => {
         const config =
           workspaceProfile(sent) ??
           vault.withStoredPassword(await parseConnectionConfig(sent, vault, connections))
-        const connected = await session.establishSession(config)
+        const connected = await session.establishSession(config, { withRole: keepsRole === true })
         const isSaved = !isDataFileSession(config) && !parseWorkspaceConnectionId(config.id)
         if (isSaved) remember(config)
         return connectResult(connected)
       }),
-    'ketrel:vault:connectById': (_sender, sent) =>
+    'ketrel:vault:connectById': (_sender, sent, keepsRole) =>
       session.serializeSessionChange(async () => {
         const id = requireId(sent)
         const config = vault.getFullConnection(id)
         if (!config) throw new Error(`no saved connection with id ${id}`)
-        const info = connectResult(await session.establishSession(config))
+        const info = connectResult(
+          await session.establishSession(config, { withRole: keepsRole === true }),
+        )
         return { info, config: vault.redactConnectionForRenderer(config) }
       }),
     'ketrel:conn:disconnect': (_sender, keepsLost) =>

@@ -265,9 +265,9 @@ export class DatabaseSession implements RecoverableSession {
 
   /**
    * Connects. Only to be called within `serializeSessionChange`. After a failure no session is left,
-   * neither here nor in the worker.
+   * neither here nor in the worker. `withRole`: the page goes on with a lost session, and shows its role.
    */
-  async establishSession(saved: ConnectionConfig): Promise<Connected> {
+  async establishSession(saved: ConnectionConfig, { withRole = false } = {}): Promise<Connected> {
     const { settings, vault, connections } = this.#parts
     const { tunnels } = connections
     const epoch = this.#changeEpoch
@@ -293,10 +293,11 @@ export class DatabaseSession implements RecoverableSession {
       this.#continued = new Set()
       const lost = this.#lost
       const isBack = sameConnection(targetOf(lost?.session), targetOf(this.#retained))
-      // A role is not restored, since the page shows the login's own after a connect.
       const before = isBack ? lost?.memory : undefined
       before?.noteLostTransaction()
-      this.#memory = await this.#restore(before, connected.engine, { withRole: false })
+      // With other rights to write, the page begins anew.
+      const goesOn = withRole && lost?.session.config.readOnly === saved.readOnly
+      this.#memory = await this.#restore(before, connected.engine, { withRole: goesOn })
       this.#lost = undefined
       return connected
     } catch (error) {

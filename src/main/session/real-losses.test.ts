@@ -77,7 +77,17 @@ test('a read that is sent again runs with the role that the page took', async ()
   await take('SET ROLE "pg_monitor"')
   await killServerSessions()
   await expect(run('SELECT current_user')).resolves.toEqual([['pg_monitor']])
-  await take('RESET ROLE')
+
+  // Also when the page opens the lost session again, and only if it still shows the role.
+  const config = postgresConfig('postgres18', database)
+  for (const withRole of [true, false]) {
+    session.forget()
+    const open = () => session.establishSession(config, { withRole })
+    const opening = session.serializeSessionChange(open)
+    const read = `SELECT current_user = 'pg_monitor'` // which waits for it
+    await expect(run(read)).resolves.toEqual([[withRole]])
+    await opening
+  }
 })
 
 test('a read that is sent again finds what the user has set, and not what a rollback undid', async () => {

@@ -123,10 +123,11 @@ export const bridgeMethods = {
   },
 
   conn: {
+    // keepsRole: the page still shows the session that was lost, and the role that was chosen in it.
     connect: request(
       IpcChannel.ConnectionConnect,
       answer<ConnectResult>,
-      (config: Draft<typeof ConnectionConfig>) => [config],
+      (config: Draft<typeof ConnectionConfig>, ...keepsRole: [boolean?]) => [config, ...keepsRole],
     ),
     // keepsLost: the user only stops a connect. The next one still continues the session that was lost before.
     disconnect: request(IpcChannel.ConnectionDisconnect, answer<void>, (keepsLost?: boolean) => [
@@ -178,7 +179,7 @@ export const bridgeMethods = {
     connectById: request(
       IpcChannel.VaultConnectById,
       answer<{ info: ConnectResult; config: SavedConnection }>,
-      (id: string) => [id],
+      (id: string, keepsRole?: boolean) => [id, keepsRole],
     ),
     // with an empty password, and flags in place of its other secrets
     getConfig: request(IpcChannel.VaultGetConfig, answer<ConnectionConfig | null>, (id: string) => [

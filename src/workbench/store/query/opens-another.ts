@@ -5,16 +5,13 @@ export const NOT_SENT = 'Another connection is being opened, so this was not sen
 
 /**
  * Whether another connection is being opened. The application would keep a request until then, and send it
- * there. A lost connection that is opened again is no other, unless the user has chosen a role: it begins without.
+ * there. A lost connection that is opened again is no other.
  */
 export function opensAnother({
   activeConfig,
-  activeRole,
   connectionState,
   tried,
-}: Pick<Session, 'activeConfig' | 'activeRole' | 'connectionState' | 'tried'>): boolean {
+}: Pick<Session, 'activeConfig' | 'connectionState' | 'tried'>): boolean {
   if (connectionState !== 'connecting' || !activeConfig) return false
-  return (
-    activeRole !== null || tried?.id !== activeConfig.id || !sameTarget(tried.target, activeConfig)
-  )
+  return tried?.id !== activeConfig.id || !sameTarget(tried.target, activeConfig)
 }

@@ -99,6 +99,11 @@ test('a lost session stays on screen until the user leaves it, and Run brings it
   await session.getState().runQuery()
   expect(session.getState()).toMatchObject({ connectionState: 'connected', activeConfig })
   expect(bridge.calls.filter(({ name }) => name === 'query.run')).toHaveLength(1)
+  const opened = bridge.calls.filter(({ name }) => name === 'vault.connectById')
+  expect(opened.map(({ args }) => args)).toEqual([
+    ['a', false],
+    ['a', true], // with the role that was chosen
+  ])
 
   session.getState().handleWorkerReset()
   delete bridge.answers['vault.connectById']
@@ -133,22 +138,6 @@ test('a table is read again once its lost connection is back, also if the user w
   await session.getState().runQuery()
   expect(reads()).toBe(2)
   expect(session.getState().tabs.at(-1)).toMatchObject({ kind: 'table', queryError: null })
-})
-
-test('a table that is opened while a lost connection comes back is not read before the chosen role is', async () => {
-  const { session, bridge } = await openSessionStore({ 'query.run': () => ({ rows: [] }) })
-  await session.getState().connectSaved('a')
-  session.setState({ activeRole: 'clerk' })
-  session.getState().handleWorkerReset()
-  const connectById = bridge.answers['vault.connectById']!
-  delete bridge.answers['vault.connectById']
-  const again = session.getState().connectSaved('a')
-  const silent = await bridge.held('vault.connectById')
-  await session.getState().openTable('public', 't')
-  silent.answer(connectById('a' as never))
-  await again
-  const sent = bridge.calls.flatMap(({ name, args }) => (name === 'query.run' ? [args[0]] : []))
-  expect(sent.filter((sql) => !/count/.test(String(sql)))).toEqual(['SET ROLE "clerk"'])
 })
 
 test('a failed connect tells its cause', async () => {

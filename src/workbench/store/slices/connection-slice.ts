@@ -122,7 +122,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
 
   function openConfig(config: ConnectionConfig): Promise<void> {
     return open(config.id, config, async () => ({
-      info: await ipc.conn.connect(config),
+      info: await ipc.conn.connect(config, get().isLostScreenKept),
       config,
       async isSaved() {
         await get().loadSavedConnections()
@@ -134,7 +134,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   function openSaved(id: string): Promise<void> {
     const tried = get().savedConnections.find((saved) => saved.id === id)
     return open(id, tried, async () => ({
-      ...(await ipc.vault.connectById(id)),
+      ...(await ipc.vault.connectById(id, get().isLostScreenKept)),
       isSaved: () => true,
     }))
   }

@@ -325,7 +325,7 @@ test('on a distant server, quick elements stay apart, and a sent value takes no 
 test('what is typed stays open while the server is gone, and can be saved when it is back', async () => {
   const { page } = app
   const redis = await openRedis(servers.redis, DATABASE)
-  await redis.set('note', 'old')
+  await redis.mset({ note: 'old', other: 'still here' })
   const relay = await startRelay(servers.redis)
   const address = { ...servers.redis, port: relay.port }
   await connectToRedis(page, redisConfig(address, { database: String(DATABASE) }))
@@ -355,6 +355,14 @@ test('what is typed stays open while the server is gone, and can be saved when i
   await button('Cancel').click()
   await page.locator('main').getByText('a long text').waitFor() // all else stays, too
   await page.getByText(/lost — retrying/).waitFor()
+
+  await keyRow('other').click()
+  await button('Dismiss error').click()
+  await page.getByText('No data').waitFor()
+  const backAgain = await startRelay(servers.redis, relay.port)
+  await button('Reconnect now').click()
+  await page.locator('main').getByText('still here').waitFor()
+  backAgain.stop()
 })
 
 test('a read-only connection offers no change', async () => {

@@ -92,7 +92,7 @@ export function useKeyReading(keyName: string, db: number, query: KeyQuery): Key
   // A key that was opened while the connection was lost is read once it is back.
   const connectionGen = useSession((session) => session.connectionGen)
   const loadMissing = useEffectEvent(() => {
-    if (reading.error !== null && !reading.data) void load()
+    if (!reading.data && !reading.isLoading) void load()
   })
   useEffect(() => loadMissing(), [connectionGen])
 

@@ -56,7 +56,7 @@ test('a change is reviewed, committed and then shown as the result of its tab', 
   ;(await bridge.held('query.safeRunFinish')).answer(outcome('committed'))
   await committed
   expect(run()).toMatchObject({ phase: 'committed', endReason: 'user', finishing: null })
-  expect(store().tabs.find(({ id }) => id === other)?.queryError).toBeNull()
+  expect(store().tabs.find(({ id }) => id === other)?.queryError).toMatch('was not run')
   expect(callsOf('query.safeRunFinish')).toHaveLength(1)
   expect(tab().queryResult).toMatchObject({ command: 'UPDATE', rowCount: 12, sql: statement })
   expect(tab().queryNotices).toEqual([])

@@ -70,3 +70,12 @@ test('the tools that have no room work from behind one button, until there is ro
   await tools.waitFor({ state: 'detached' })
   await pane('Right').getByRole('button', { name: 'Sort', pressed: true }).waitFor()
 })
+
+test('a sum of selected cells can be read beside the buttons for rows', async () => {
+  const { page } = app
+  await page.setViewportSize({ width: 2_200, height: 600 })
+  await pane('Right').getByRole('gridcell', { name: '2', exact: true }).click()
+  await page.keyboard.press('Shift+ArrowDown')
+  const sum = pane('Right').getByText('count 2 · sum 5 · avg 2.5')
+  await expect.poll(() => sum.evaluate((text) => text.scrollWidth - text.clientWidth)).toBe(0)
+})

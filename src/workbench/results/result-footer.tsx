@@ -89,7 +89,7 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
             />
           </span>
         </div>
-        <div className="flex min-w-0 items-center gap-1 @max-[290px]/footer:order-1 @max-[290px]/footer:mx-auto">
+        <div className="group/rows flex min-w-0 items-center gap-1 @max-[290px]/footer:order-1 @max-[290px]/footer:mx-auto">
           {tool && (
             // Gives way before the number of rows does.
             <span className="flex min-w-0 shrink-1000000 @max-[700px]/footer:hidden">

@@ -97,10 +97,11 @@ function RowCount({ span, isCounting }: { span: RowSpan; isCounting: boolean }) 
       >
         {span.first.toLocaleString()}–{span.last.toLocaleString()}
       </span>
-      {/* In a split window there is no room for it beside the tools. */}
+      {/* In a split window there is no room for it beside the tools, nor beside the buttons for rows and a selection's sum. */}
       <span
         className={cn(
           '@max-[480px]/footer:hidden',
+          'in-data-writing:@min-[700px]/footer:@max-[1000px]/footer:group-has-data-sum/rows:hidden',
           span.total === undefined && '@max-[700px]/footer:hidden',
         )}
       >

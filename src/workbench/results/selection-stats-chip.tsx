@@ -17,6 +17,7 @@ export function SelectionStatsChip({ tabId }: { tabId: string }) {
           variant="ghost"
           size="sm"
           title="Selection statistics"
+          data-sum=""
           className="min-w-0 shrink px-2 text-12 tabular-nums"
         >
           <span className="truncate">{summarizeSelection(stats, cells, rows, ofRows)}</span>

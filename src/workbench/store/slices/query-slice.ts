@@ -70,12 +70,12 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       if (tab.kind === 'sql') tellStillRunning(runningWords(tab, get().activeConfig?.engine))
       return
     }
-    if (safeRunPending(get().safeRun)) {
-      get().noteSafeRunBlocked(tab.id)
-      return
-    }
     if (tab.kind === 'table') {
       await reloadTableTab(set, get, tab.id)
+      return
+    }
+    if (safeRunPending(get().safeRun)) {
+      get().noteSafeRunBlocked(tab.id)
       return
     }
     const engine = get().activeConfig?.engine

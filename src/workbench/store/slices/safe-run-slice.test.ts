@@ -46,10 +46,12 @@ test('a change is reviewed, committed and then shown as the result of its tab', 
   expect(callsOf('query.safeRun')[0]!.args).toEqual([
     { sql: statement, connectionGen: 1, timeoutSec: 300, explain: true },
   ])
+  await store().runQuery() // a second press
+  expect(tab().queryError).toBeNull()
   const other = store().openSqlInNewTab('SELECT 1')
   await store().runQuery()
   expect(store().tabs.find(({ id }) => id === other)?.queryError).toBe(SAFE_RUN_BLOCKED_NOTE)
-  expect(run()?.nudge).toBe(1)
+  expect(run()?.nudge).toBe(2)
 
   const committed = store().commitSafeRun()
   void store().rollbackSafeRun() // too late: a decision is on its way
@@ -91,6 +93,9 @@ test('a table that was opened during a review shows its rows after the decision'
   ;(await bridge.held('query.run')).fail('not now', undefined, 'SAFE_RUN_PENDING')
   const table = () => store().tabs.find(({ kind }) => kind === 'table')!
   await vi.waitFor(() => expect(table().queryError).toBe('not now'))
+  void store().runQuery()
+  ;(await bridge.held('query.run')).fail('still not', undefined, 'SAFE_RUN_PENDING')
+  await vi.waitFor(() => expect(table().queryError).toBe('still not'))
 
   void store().rollbackSafeRun()
   ;(await bridge.held('query.safeRunFinish')).answer(outcome('rolledBack'))

@@ -216,11 +216,12 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     noteSafeRunBlocked(tabId) {
       const run = get().safeRun
       if (!run || !safeRunPending(run)) return
+      patchRun(run, { nudge: run.nudge + 1 })
+      if (tabId === run.tabId) return // its review says so
       patchTabById(set, tabId, {
         ...notRun(SAFE_RUN_BLOCKED_NOTE),
         queryErrorCode: 'RUN_HELD_BACK',
       })
-      patchRun(run, { nudge: run.nudge + 1 })
     },
 
     async runSafeRun({ sql = scriptOfEditor(), base, gated = false } = {}) {

@@ -19,6 +19,8 @@ export async function restoreRole(
   try {
     await takeRole(role)
     if (isCurrent()) set({ roleError: null })
+    // The user has chosen another role meanwhile, which the server took first.
+    else if (isSameSession()) await restoreRole(set, get, occasion)
   } catch (error) {
     if (!isCurrent()) return
     const roleError = `${occasion} as the login role — SET ROLE ${role} could not be restored: ${errorText(error)}`

@@ -76,6 +76,18 @@ test('only a listed role is taken', async () => {
   })
 })
 
+test('the role that is chosen while a connection comes back is the one that statements run with', async () => {
+  const session = await connected()
+  const { setActiveRole, handleConnectionRecovered } = session.getState()
+  await setActiveRole(role)
+  const chosen = setActiveRole(null)
+  const back = { serverVersion: '', engine: 'postgres', connectionGen: 9, attempts: 1 } as const
+  handleConnectionRecovered(back) // which takes the former one again
+  await chosen
+  expect(session.getState().activeRole).toBeNull()
+  await expect.poll(currentRole).toBe('postgres')
+})
+
 test('a recovered session gets its role back, or says that it has none', async () => {
   const { session } = await openSessionStore({
     'query.run': () => Promise.reject(new Error('role "x" does not exist')),

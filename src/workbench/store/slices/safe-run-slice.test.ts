@@ -84,6 +84,12 @@ test('a statement that is refused during a review does not leave an older result
   store().setActiveTab(other)
   await store().runQuery()
   expect(isErrorTabActive(shown())).toBe(true)
+
+  hideErrorTab(shown()) // to look something up for the decision, which leaves it there
+  void store().rollbackSafeRun()
+  ;(await bridge.held('query.safeRunFinish')).answer(outcome('rolledBack'))
+  await vi.waitFor(() => expect(shown().queryError).toMatch('was not run'))
+  expect(isErrorTabActive(shown())).toBe(false)
 })
 
 test('a table that was opened during a review shows its rows after the decision', async () => {

@@ -78,7 +78,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
    */
   function endBlockedNotes(): void {
     for (const { id, queryErrorCode } of get().tabs) {
-      if (queryErrorCode === 'RUN_HELD_BACK') patchTabById(set, id, notRun(HELD_BACK_THEN))
+      if (queryErrorCode === 'RUN_HELD_BACK') patchTabById(set, id, { queryError: HELD_BACK_THEN })
       else if (queryErrorCode === 'SAFE_RUN_PENDING') loadTableTab(set, get, id)
     }
   }

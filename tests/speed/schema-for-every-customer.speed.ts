@@ -109,7 +109,7 @@ test('the database search reads one schema', async () => {
   await holdFreeze('the search in one schema', async () => {
     await dialog.getByRole('button', { name: 'Search', exact: true }).click()
     await dialog.getByText('Customer of tenant_0142').waitFor()
-    await dialog.getByText('Searched 50 tables.').waitFor()
+    await dialog.getByText(/^Searched 50 tables /).waitFor()
   })
   await page.keyboard.press('Escape')
 })

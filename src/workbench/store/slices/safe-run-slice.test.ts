@@ -69,7 +69,7 @@ test('a change is reviewed, committed and then shown as the result of its tab', 
 test('a statement that is refused during a review does not leave an older result in its place', async () => {
   const { store, bridge, tabId, review } = await connected()
   const other = store().openSqlInNewTab('SELECT 1; SELECT nope')
-  const { hideErrorTab, isErrorTabActive } = await import('../panes/error-view')
+  const { hideErrorTab, isErrorTabActive, isHeldBack } = await import('../panes/error-view')
   const shown = () => store().tabs.find(({ id }) => id === other)!
   const failing = store().runQuery({ all: true })
   const result = { columns: [], rows: [[1]], rowCount: 1, durationMs: 1 }
@@ -90,6 +90,7 @@ test('a statement that is refused during a review does not leave an older result
   ;(await bridge.held('query.safeRunFinish')).answer(outcome('rolledBack'))
   await vi.waitFor(() => expect(shown().queryError).toMatch('was not run'))
   expect(isErrorTabActive(shown())).toBe(false)
+  expect(isHeldBack(shown())).toBe(false) // or the tab would say that a Safe Run waits
 })
 
 test('a table that was opened during a review shows its rows after the decision', async () => {

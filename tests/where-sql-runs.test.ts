@@ -74,7 +74,7 @@ test('choosing a schema lists it, and only a press lets SQL run there', async ()
   await says('chinook · SQL runs in public')
   await type('UPDATE customer SET changed = changed + 1 WHERE changed < 9')
   await expect.poll(changed).toEqual([{ public: 1, chinook: 0 }])
-  await app.page.waitForTimeout(1_500) // a button that has just moved takes no press before it could be read
+  await app.page.getByText(/1 row/).first().waitFor() // until then the press is refused, and says why
   await runHere().click()
   await type('UPDATE customer SET changed = changed + 1 WHERE changed < 9') // does not wait for the bar
   await expect.poll(changed).toEqual([{ public: 1, chinook: 1 }])

@@ -71,7 +71,9 @@ export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
         )}
         {queryErrorSql && !heldBack && (
           <section>
-            <h3 className="mb-1.5 text-12 font-semibold text-fg-2">SQL sent to server</h3>
+            <h3 className="mb-1.5 text-12 font-semibold text-fg-2">
+              {phase === 'idle' ? 'SQL that was not sent' : 'SQL sent to server'}
+            </h3>
             <pre className="rounded-sm bg-control px-3 py-2 font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap select-text">
               <LongText mostChars={50_000}>{queryErrorSql}</LongText>
             </pre>

@@ -101,6 +101,7 @@ const failed = { Icon: CircleAlert, title: 'Query failed', tone: 'text-danger-te
 
 const heldBack = { Icon: ShieldCheck, title: 'A Safe Run waits', tone: 'text-accent' }
 const looks: Partial<Record<QueryPhase, typeof failed>> = {
+  idle: { Icon: CircleSlash, title: 'Not run', tone: 'text-warning-text' },
   cancelled: { Icon: CircleSlash, title: 'Query cancelled', tone: 'text-fg-2' },
   disconnected: { Icon: Unplug, title: 'Disconnected', tone: 'text-danger-text' },
   unknown: { Icon: TriangleAlert, title: 'Outcome unknown', tone: 'text-warning-text' },

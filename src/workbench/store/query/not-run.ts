@@ -1,5 +1,6 @@
 // What a tab says when something was to be run and was not sent.
 
+import { IDLE_LIFECYCLE } from '../session/query-lifecycle'
 import type { SessionGet, SessionSet } from '../session/session'
 import type { TabPatch } from '../session/workbench-tab'
 import { patchTabById } from '../tabs/patch-tab'
@@ -10,6 +11,7 @@ const BACK_BUT_NOT_RUN =
 export function notRun(message: string): TabPatch {
   return {
     queryRunState: 'idle',
+    queryLifecycle: IDLE_LIFECYCLE,
     queryError: message,
     queryErrorCode: undefined,
     queryErrorSql: null,

@@ -58,7 +58,10 @@ test('a change is reviewed, committed and then shown as the result of its tab', 
   ;(await bridge.held('query.safeRunFinish')).answer(outcome('committed'))
   await committed
   expect(run()).toMatchObject({ phase: 'committed', endReason: 'user', finishing: null })
-  expect(store().tabs.find(({ id }) => id === other)?.queryError).toMatch('was not run')
+  expect(store().tabs.find(({ id }) => id === other)).toMatchObject({
+    queryError: expect.stringContaining('was not run'),
+    queryLifecycle: { phase: 'idle' }, // it didn't fail
+  })
   expect(callsOf('query.safeRunFinish')).toHaveLength(1)
   expect(tab().queryResult).toMatchObject({ command: 'UPDATE', rowCount: 12, sql: statement })
   expect(tab().queryNotices).toEqual([])

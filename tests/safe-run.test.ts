@@ -115,6 +115,28 @@ test('a change is seen before it is saved, and saved only when the user says so'
   await review().waitFor({ state: 'detached' })
 })
 
+test('a plan and a Safe Run ask for the values of variables, and then nothing else runs', async () => {
+  const { page } = app
+  const before = await prices()
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.insertText('UPDATE products SET price = :wanted WHERE id = 1')
+  await page.getByRole('button', { name: 'Run options' }).click()
+  await page.getByRole('menuitem', { name: 'Explain Analyze…' }).click()
+  await page.getByLabel(':wanted', { exact: true }).fill('7')
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog', { name: 'Query plan' }).getByText('rows planned').first().waitFor()
+  await page.keyboard.press('Escape')
+
+  await tryOut('UPDATE products SET price = :other WHERE id = 1')
+  await page.getByLabel(':other', { exact: true }).fill('8')
+  await page.keyboard.press('Enter')
+  await review().getByText('→ 8').waitFor()
+  expect(await prices()).toEqual(before)
+  await button('Roll back').click()
+  await button('Close').click()
+})
+
 test('a review that comes while one types leaves the keys to the editor', async () => {
   const { page } = app
   const before = await prices()

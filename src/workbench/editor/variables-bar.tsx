@@ -1,10 +1,12 @@
 import { Play, X } from 'lucide-react'
 import { useLayoutEffect, useRef, type FormEvent } from 'react'
 import { useActiveTabSelect } from '../store/panes/use-active-tab'
+import type { VariablesAskedFor } from '../store/session/workbench-tab'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import { Button } from '../ui/button'
 import { IconButton } from '../ui/icon-button'
+import { explainStatement } from './explain-statement'
 import { markVarsReviewed, setVarsBarOpen } from './query-variables'
 import { useTabVariables } from './use-tab-variables'
 import { VariableField } from './variable-field'
@@ -51,7 +53,9 @@ export function VariablesBar() {
     event.preventDefault()
     markVarsReviewed(id)
     useWorkbench.getState().showEditor() // its keys can cancel the run that now begins
-    void useSession.getState().runQuery(askedFor)
+    const { runSafeRun, runQuery } = useSession.getState()
+    if (askedFor?.as === 'plan') explainStatement()
+    else void (askedFor?.as === 'safeRun' ? runSafeRun() : runQuery(askedFor))
   }
 
   function close() {
@@ -84,11 +88,17 @@ export function VariablesBar() {
       </div>
       <Button type="submit" size="sm">
         <Play className="fill-accent text-accent" />
-        {askedFor?.mode === 'buffer' ? 'Run all' : 'Run'}
+        {submitLabel(askedFor)}
       </Button>
       <IconButton variant="plain" label="Close variables" onClick={close}>
         <X />
       </IconButton>
     </form>
   )
+}
+
+function submitLabel(askedFor: VariablesAskedFor | undefined): string {
+  if (askedFor?.as === 'plan') return 'Explain'
+  if (askedFor?.as === 'safeRun') return 'Safe Run'
+  return askedFor?.mode === 'buffer' ? 'Run all' : 'Run'
 }

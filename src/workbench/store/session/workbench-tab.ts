@@ -10,6 +10,12 @@ import { IDLE_LIFECYCLE, type QueryLifecycle } from './query-lifecycle'
 import type { RunMode } from './query'
 import type { StructureEdits } from '../structure/structure-edits'
 
+/** What the values of variables were asked for, and waits for them. Without `as`, it is a run. */
+export interface VariablesAskedFor {
+  readonly mode: RunMode
+  readonly as?: 'safeRun' | 'plan'
+}
+
 export type TabKind =
   | 'sql'
   | 'table'
@@ -100,7 +106,7 @@ export interface WorkbenchTab {
   readonly typedVars?: readonly string[] // whose values the user gave; the others follow the tab's file
   readonly varsReviewed?: boolean
   readonly varsBarOpen?: boolean
-  readonly varsAskedFor?: { readonly mode: RunMode } | undefined // the run that waits for the values
+  readonly varsAskedFor?: VariablesAskedFor | undefined
   readonly varsAttention?: string | null // what is wrong with the values
   readonly cleanSql?: string // the text when it was last saved or opened
   readonly fileName?: string

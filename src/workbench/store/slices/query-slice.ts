@@ -2,16 +2,14 @@
 
 import { leadingKeyword } from '../../../shared/sql/sql-skeleton'
 import { scriptRefusal } from '../../../shared/sql/unsupported-statement-reason'
-import { rememberVariableValues } from '../../../shared/settings/variable-values'
 import type { TxnState } from '../../../shared/history/txn-state'
 import { ipc } from '../../base/ipc'
 import { placeAfterEdits, textEdits } from '../../base/text-edits'
 import { evaluateGate } from '../safe-mode/evaluate-gate'
 import { safeRunPending } from '../session/safe-run-state'
 import { runsAsSafeRun } from '../safe-mode/should-auto-safe-run'
-import { inlineVariables, variableProblem } from '../variables/bind-variables'
-import { listVariables } from '../variables/find-variables'
-import { pruneVariableValues } from '../variables/variable-value'
+import { inlineVariables } from '../variables/bind-variables'
+import { hasValues } from '../query/has-values'
 import { cancelRun } from '../query/cancel-run'
 import { cancelUnseenWrite, SAVED_ANYWAY } from '../edits/cancel-unseen-write'
 import { clearedTables, findLostReferences } from '../safe-mode/lost-references'
@@ -91,22 +89,8 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       return
     }
 
-    const values = tab.queryVars ?? {}
-    const names = listVariables(target.sql, engine)
-    if (names.length > 0) {
-      const problem = variableProblem(target.sql, values, engine)
-      if (problem || !tab.varsReviewed) {
-        patchTabById(set, tab.id, {
-          varsBarOpen: true,
-          varsAttention: problem,
-          varsAskedFor: { mode },
-        })
-        return
-      }
-      rememberValues(tab, names)
-    }
-    if (tab.varsAskedFor) patchTabById(set, tab.id, { varsAskedFor: undefined })
-    const sql = inlineVariables(target.sql, values, engine)
+    if (!hasValues(set, get, tab, target.sql, { mode })) return
+    const sql = inlineVariables(target.sql, tab.queryVars ?? {}, engine)
     if (options.sql === undefined) {
       const lost = engine === 'sqlite' ? await lostBy(tab, target, sql) : []
       if (!lost || !mayRunAtOnce(tab, target, sql, lost)) return
@@ -208,14 +192,6 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     if (mustWait && !(await lane.waitForTurn({ id: tab.id, queryGeneration: generation }))) return
     const values = tab.queryVars ?? {}
     await runStatements(set, get, { tabId: tab.id, generation, session, target, values })
-  }
-
-  function rememberValues({ queryVars = {} }: WorkbenchTab, names: readonly string[]): void {
-    const used = pruneVariableValues(queryVars, names)
-    void get().changeSettings(({ variableHistory: before }) => {
-      const variableHistory = rememberVariableValues(before, used)
-      return variableHistory === before ? {} : { variableHistory }
-    })
   }
 
   /**
@@ -378,9 +354,10 @@ function caretAfterEdits(caret: Caret, before: string, after: string): Caret {
 
 /**
  * The patch for a new text. Marked places are no longer where they were, and a run that waits for values
- * was meant for the old text.
+ * was meant for the old text. A Safe Run or a plan that waits for them never turns into a run.
  */
 function editedText(tab: WorkbenchTab, sql: string): TabPatch {
   if (sql === tab.sql) return { sql }
-  return { sql, queryErrorRange: null, queryRunningRange: null, varsAskedFor: undefined }
+  const varsAskedFor = tab.varsAskedFor?.as && tab.varsAskedFor
+  return { sql, queryErrorRange: null, queryRunningRange: null, varsAskedFor }
 }

@@ -31,6 +31,8 @@ import { armProdGate } from '../safe-mode/arm-prod-gate'
 import { resolveRunTarget, trustedCaret } from '../query/run-target'
 import type { Session, SliceOf } from '../session/session'
 import { loadTableTab } from '../tables/load-table-tab'
+import { inlineVariables } from '../variables/bind-variables'
+import { hasValues } from '../query/has-values'
 import { secretsAmong } from '../variables/variable-value'
 import { noteStatements } from '../query/outdated-tables'
 import { tellLostTransaction } from '../query/tell-lost-transaction'
@@ -225,13 +227,17 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       })
     },
 
-    async runSafeRun({ sql = scriptOfEditor(), base, gated = false } = {}) {
+    async runSafeRun({ sql: given, base, gated = false } = {}) {
+      const written = given ?? scriptOfEditor()
       if (get().isLostScreenKept && !(await reopenToRun(set, get, get().activeTabId))) return
       const { connectionState, connectionGen, activeConfig, safeRun } = get()
       const tab = activeTab(get())
       if (tab?.kind !== 'sql' || connectionState !== 'connected') return
       if (safeRunPending(safeRun)) return get().noteSafeRunBlocked(tab.id)
-      if (!sql?.trim()) return
+      if (!written?.trim()) return
+      const asked = { mode: 'smart', as: 'safeRun' } as const
+      if (given === undefined && !hasValues(set, get, tab, written, asked)) return
+      const sql = given ?? inlineVariables(written, tab.queryVars ?? {}, activeConfig?.engine)
 
       const run = newRun(++newestToken, tab.id, sql, connectionGen)
       const refuse = (error: string) => set({ safeRun: { ...run, error } })

@@ -129,12 +129,14 @@ test('a plan and a Safe Run ask for the values of variables, and then nothing el
   await page.keyboard.press('Escape')
 
   await tryOut('UPDATE products SET price = :other WHERE id = 1')
-  await page.getByLabel(':other', { exact: true }).fill('8')
-  await page.keyboard.press('Enter')
-  await review().getByText('→ 8').waitFor()
-  expect(await prices()).toEqual(before)
-  await button('Roll back').click()
-  await button('Close').click()
+  for (const value of ['8', '9']) {
+    await page.getByLabel(':other', { exact: true }).fill(value)
+    await page.keyboard.press('Enter')
+    await review().getByText(`→ ${value}`).waitFor()
+    expect(await prices()).toEqual(before)
+    await button('Roll back').click()
+    await button('Close').click()
+  }
 })
 
 test('a review that comes while one types leaves the keys to the editor', async () => {

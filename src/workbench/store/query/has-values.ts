@@ -34,6 +34,8 @@ export function hasValues(
       return variableHistory === before ? {} : { variableHistory }
     })
   }
-  if (tab.varsAskedFor) patchTabById(set, tab.id, { varsAskedFor: undefined })
+  // The next value is tried in the same way, until something else is asked for.
+  const isSame = varsAskedFor.as !== undefined && varsAskedFor.as === tab.varsAskedFor?.as
+  if (tab.varsAskedFor && !isSame) patchTabById(set, tab.id, { varsAskedFor: undefined })
   return true
 }

@@ -109,7 +109,7 @@ test('the first label can be chosen for a cell that has none', async () => {
   expect((await stored())[0]?.mood).toBe('calm')
 })
 
-test('labels and moments are typed over like a text, and undo stays with the grid', async () => {
+test('labels, moments and documents are typed over like a text, and undo stays with the grid', async () => {
   await cell(3, 'mood').click()
   await press('Control+a') // all cells are selected, and this one is still typed into
   await type('tense')
@@ -119,14 +119,23 @@ test('labels and moments are typed over like a text, and undo stays with the gri
   await press('Enter', 'Control+z') // the browser would take back what was searched in the sidebar
   const search = app.page.getByRole('searchbox', { name: 'Search tables' })
   expect(await search.inputValue()).toBe('cases')
+  for (const [column, text] of [
+    ['doc', '30'],
+    ['tags', '{new,b}'],
+  ] as const) {
+    await cell(3, column).click()
+    await type(text)
+    await press('Control+Enter')
+  }
   await commitInWindow(app.page)
-  expect((await stored())[2]).toMatchObject({ mood: 'tense', seen: '2030-05-06 07:08:09+00' })
+  const typed = { mood: 'tense', seen: '2030-05-06 07:08:09+00', doc: '30', tags: '{new,b}' }
+  expect((await stored())[2]).toMatchObject(typed)
 })
 
 test('a copied value is pasted as one, line break included, and no row moves', async () => {
   const before = await stored()
-  const place = await cell(5, 'name').boundingBox()
   await cell(1, 'name').click() // its value has two lines
+  const place = await cell(5, 'name').boundingBox()
   const devTools = await app.page.context().newCDPSession(app.page)
   // Copying under a Russian layout.
   const copy = { key: 'с', code: 'KeyC', windowsVirtualKeyCode: 67, modifiers: 2 }

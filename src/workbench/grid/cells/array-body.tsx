@@ -14,10 +14,11 @@ import { ValueArea } from './value-area'
 interface ArrayBodyProps extends EditorBodyProps {
   readonly typeName: string
   readonly labels: readonly string[] | undefined
+  readonly isTyped: boolean // it opened as the user typed on the cell, and goes on as a text
 }
 
-export function ArrayBody({ draft, onDraft, typeName, labels }: ArrayBodyProps) {
-  const [isLiteralChosen, setLiteralChosen] = useState(false)
+export function ArrayBody({ draft, onDraft, typeName, labels, isTyped }: ArrayBodyProps) {
+  const [isLiteralChosen, setLiteralChosen] = useState(isTyped)
   if (draft === null) {
     return (
       <div className="flex items-center justify-between">

@@ -145,6 +145,10 @@ export function SmartCellEditor({
         event.preventDefault()
         const first = content.current?.querySelector<HTMLElement>('[data-first-focus]')
         ;(first ?? content.current)?.focus({ preventScroll: true })
+        // In a field of several lines the caret would stand before the letter that opened it.
+        if (first instanceof HTMLTextAreaElement && first.value === opener) {
+          first.setSelectionRange(opener.length, opener.length)
+        }
       }}
       onCloseAutoFocus={(event) => event.preventDefault()} // the grid takes the focus back itself
       onEscapeKeyDown={(event) => {
@@ -170,7 +174,14 @@ export function SmartCellEditor({
       </header>
       <div className="-mx-3 max-h-90 overflow-y-auto px-3 py-0.5">
         {kind === 'json' && <JsonBody {...body} isWaiting={isWaiting} />}
-        {kind === 'array' && <ArrayBody {...body} typeName={checkedAs} labels={labels} />}
+        {kind === 'array' && (
+          <ArrayBody
+            {...body}
+            typeName={checkedAs}
+            labels={labels}
+            isTyped={opener !== undefined}
+          />
+        )}
         {kind === 'enum' && (
           <EnumBody {...body} labels={labels ?? []} typed={opener} onChoose={() => apply('down')} />
         )}

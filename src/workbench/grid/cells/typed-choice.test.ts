@@ -15,7 +15,7 @@ test.each([
   expect(labelTyped(labels, typed, current)).toBe(label)
 })
 
-test('the character that opens an editor is the first of a date, and nothing in a document', () => {
+test('the character that opens an editor is the first of a date and of a document', () => {
   const start = (kind: Parameters<typeof typedStart>[0], typed: string) =>
     typedStart(kind, typed, labels, ['true', 'false'])
   expect([start('date', '2'), start('enum', 'o'), start('bool', 'T')]).toEqual([
@@ -23,5 +23,6 @@ test('the character that opens an editor is the first of a date, and nothing in 
     'Open',
     'true',
   ])
-  expect([start('json', 'x'), start('bool', 'n')]).toEqual([undefined, undefined])
+  expect([start('json', '3'), start('array', '{')]).toEqual(['3', '{'])
+  expect([start('bytea', 'a'), start('bool', 'n')]).toEqual([undefined, undefined])
 })

@@ -18,13 +18,13 @@ export function typedStart(
     case 'timestamp':
     case 'timestamptz':
     case 'uuid':
+    case 'json':
+    case 'array':
       return typed
     case 'enum':
       return labelTyped(labels ?? [], typed, null)
     case 'bool':
       return { t: whenTrue, f: whenFalse }[typed.toLowerCase()]
-    case 'json':
-    case 'array':
     case 'bytea':
     case 'text':
       return undefined

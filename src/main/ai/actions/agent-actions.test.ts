@@ -124,6 +124,8 @@ test('rows and the words of the database only leave where the user allows it', (
     outcome: 'failed',
     note: 'duplicate key: ***, bob@x.org',
   })
+  const note = '"limit" must be a whole number from 1 to 1000.' // by Ketrel itself
+  expect(shape({ note }, true)).toEqual({ outcome: 'failed', note })
   const applied = { outcome: 'applied', data }
   expect(shape(applied, true)).toMatchObject({ outcome: 'applied', rows: [{ email: 'masked' }] })
   expect(shape(applied, false)).toEqual({ outcome: 'applied', columns: ['email'], rowCount: 1 })

@@ -55,8 +55,10 @@ function noteFor(
   released?: readonly string[],
 ): string {
   if (outcome !== 'failed') return note.trim().slice(0, LONGEST_NOTE)
-  if (released) return firstLine(errorForModel(dbError ?? note, released)).slice(0, LONGEST_NOTE)
-  return dbError ? describeDbErrorSafely(dbError) : firstLine(note).slice(0, LONGEST_SHORT_NOTE)
+  // Ketrel's own words tell the model what to mend, and quote only what it has sent.
+  if (!dbError) return firstLine(note).slice(0, LONGEST_NOTE)
+  if (!released) return describeDbErrorSafely(dbError)
+  return firstLine(errorForModel(dbError, released)).slice(0, LONGEST_NOTE)
 }
 
 function firstLine(text: string): string {

@@ -80,10 +80,10 @@ function clipped(text: string): string {
   return text.length > MAX_CELL_CHARS ? `${text.slice(0, MAX_CELL_CHARS)}…` : text
 }
 
-/** "3 rows", "2 rows affected" or "CREATE TABLE done". */
+/** "3 rows", "The first 10000 rows; there are more", "2 rows affected" or "CREATE TABLE done". */
 export function affectedNote({ columns, rowCount, command, truncated }: QueryResult): string {
   if (truncated && rowCount === 0) return 'The first row is too long to be shown'
   const rows = `${rowCount} ${plural(rowCount, 'row')}`
-  if (columns.length > 0) return rows
+  if (columns.length > 0) return truncated ? `The first ${rows}; there are more` : rows
   return command && rowCount === 0 ? `${command} done` : `${rows} affected`
 }

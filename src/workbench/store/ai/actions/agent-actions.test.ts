@@ -99,6 +99,10 @@ test('a read runs beside the session, and its rows go back with the outcome', as
   expect(broken().note).toContain('column "nothing" does not exist')
   expect(tab().queryError).toBe(broken().note)
   expect(results[1]).toMatchObject({ outcome: 'failed', dbError: broken().note })
+
+  const long = await propose('run_query', { sql: 'SELECT generate_series(1, 10001)' })
+  await store().aiApproveAction(long().id)
+  expect(long().note).toBe('The first 10000 rows; there are more')
 })
 
 test('a change is previewed, and kept only when the user commits it', async () => {
@@ -173,7 +177,7 @@ test('the rows of a shown view say which columns stand behind its names', async 
 })
 
 test('a view of a table is applied, undone, and never lands on a namesake', async () => {
-  const { store, propose, tab } = await openChat()
+  const { store, results, propose, tab } = await openChat()
   await store().openTable('other', 'orders')
   const view = {
     columns: ['id', 'total'],
@@ -186,6 +190,7 @@ test('a view of a table is applied, undone, and never lands on a namesake', asyn
   expect(card()).toMatchObject({ status: 'applied', note: undefined })
   expect(tab()).toMatchObject({ tableSchema: 'public', pageSize: 2 })
   expect(tab().queryResult!.rows.map(([id]) => Number(id))).toEqual([3, 2])
+  expect(results[0]!.data).toMatchObject({ rowCount: 2, isCut: true }) // the next page may hold more
   await store().aiUndoAction(card().id)
   expect(tab().queryResult!.rows).toHaveLength(3)
 

@@ -83,8 +83,10 @@ async function showTable(
   } else {
     const { activeConfig } = get()
     const sql = `SELECT * FROM ${dialectFor(activeConfig?.engine).qualify(schema, table)}`
-    const data = shown.queryResult
-      ? await tabResultData({ ...shown.queryResult, sql }, get)
+    const { queryResult: page, pageSize } = shown
+    const isFull = page !== null && page.rowCount >= pageSize // the table may have more
+    const data = page
+      ? await tabResultData({ ...page, sql, truncated: page.truncated || isFull }, get)
       : undefined
     const isSettled = desk.settle(id, 'applied', undefined, { patch, data })
     if (!isSettled) await restoreTableView(set, get, tabId, snapshot)

@@ -21,6 +21,7 @@ test('a view is read as a model writes it, and described for the user', () => {
       filters: [
         { column: 'total', op: ' between ', value: '1, 5' },
         { column: 'id', op: 'IS NULL', value: 'x' },
+        { column: 'total', op: 'not ilike', value: '%9%' },
       ],
     },
     columns,
@@ -30,6 +31,7 @@ test('a view is read as a model writes it, and described for the user', () => {
     'Sort: placed_at newest first, id ascending',
     'Filter: total BETWEEN 1, 5',
     'Filter: id IS NULL',
+    'Filter: total NOT ILIKE 9',
     'Limit: 10 rows',
   ])
 })

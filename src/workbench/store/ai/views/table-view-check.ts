@@ -75,9 +75,11 @@ export function validateTableView(
       )
     }
     if (!needsValue(op)) return { column, op, value: '' }
-    const value = ['string', 'number', 'boolean'].includes(typeof entry.value)
+    const sent = ['string', 'number', 'boolean'].includes(typeof entry.value)
       ? String(entry.value)
       : ''
+    // A filter looks for the text itself. Models put the signs of a pattern around it all the same.
+    const value = op.endsWith('LIKE') ? sent.replace(/^%(.*)%$/s, '$1') : sent
     if (!value.trim()) throw new Refusal(`Filter on "${column}" with ${op} needs a value.`)
     // A range or a list that cannot be read would be left out of the query, and all rows shown.
     const problem = isHiddenValue(value) ? undefined : filterProblem({ column, op, value })

@@ -2,6 +2,8 @@
 // network share, where each of them can take its time.
 
 import { existsSync, realpathSync, statSync, unlinkSync } from 'node:fs'
+import { basename } from 'node:path'
+import { reasonOf } from '../../desktop/dialogs/disk-failure'
 import { stillWorking } from '../../desktop/files/still-working'
 import type {
   NotebookSchema,
@@ -164,6 +166,12 @@ function write(path: string, text: string, { baseRev, overwrite = false }: Overw
     const now = isMissing ? null : (currentRev ?? UNREADABLE_REV)
     return { ok: false, conflict: true, currentRev: now }
   }
-  if (currentRev !== rev) writeTextFile(path, text)
+  if (currentRev !== rev) {
+    try {
+      writeTextFile(path, text)
+    } catch (cause) {
+      throw new Error(`${basename(path)} cannot be written: ${reasonOf(cause)}.`, { cause })
+    }
+  }
   return { ok: true, rev }
 }

@@ -160,6 +160,11 @@ test('a broken file is named or left out, and the rest loads', async () => {
   }
   const sql = 'é'.repeat(600_000)
   await expect(service.writeQuery({ ...query, sql })).rejects.toThrow('at most 1 MiB')
+  put(root, 'queries/folder.sql/inside', '')
+  const overFolder = { ...query, path: 'folder.sql', overwrite: true }
+  await expect(service.writeQuery(overFolder)).rejects.toThrow(
+    'folder.sql cannot be written: it is a folder.',
+  )
   expect((await service.snapshot()).queries).toHaveLength(1)
 })
 

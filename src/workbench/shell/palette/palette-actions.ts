@@ -40,7 +40,7 @@ export const ACTIONS: readonly PaletteAction[] = [
   action('schemaDiff', 'Schema diff…', 'compare, migration'),
   action('compareResults', 'Compare results…', 'diff, staging, prod, rows, result compare'),
   action('checkMigration', 'Check migration…', 'lint, ddl, lock, concurrently, squawk, unsafe'),
-  action('backup', 'Back up database…', 'dump, pg_dump, export'),
+  action('backup', 'Back up database…', 'backup, dump, pg_dump, export'),
   action('sqliteBackup', 'Export database file copy…', 'sqlite, backup, copy, file'),
   action('restore', 'Restore database…', 'pg_restore, import, backup'),
   action('roles', 'Roles and privileges…', 'users, grant, revoke, permissions'),

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore, schemaOf } from '../../../../tests/support/session-store'
 import type { OsIndex, OsOverview } from '../../../shared/opensearch/records'
 import { SchemaInfo } from '../../../shared/schema/schema-info'
+import { rankItems } from './rank-items'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -28,13 +29,14 @@ const schema = SchemaInfo.parse({
 })
 
 test('tables by the names that tell them apart, with their size, and those of the chosen schema first', async () => {
-  const { session, labels, find } = await openPalette('postgres')
+  const { session, entries, labels, find } = await openPalette('postgres')
   session.setState({ schema })
   expect(labels('Tables')).toEqual(['users', 'events', 'sales.users'])
   const sizeOf = (name: string) => find(`table:${name}`)?.meta
   expect([sizeOf('public.users'), sizeOf('sales.users')]).toEqual(['2k rows', undefined])
   expect(sizeOf('public.events')).toBe('2.5m rows')
   expect(labels('Actions')).not.toContain('Focus next pane') // nothing is split
+  expect(rankItems('backup', entries())[0]?.label).toBe('Back up database…') // and not to restore it
 })
 
 test('the keys beside a tab are those that choose it', async () => {

@@ -114,7 +114,9 @@ test('labels, moments and documents are typed over like a text, and undo stays w
   await press('Control+a') // all cells are selected, and this one is still typed into
   await type('tense')
   await press('Enter')
-  await cell(3, 'seen').click()
+  await cell(3, 'mood').click()
+  await type('tense') // what it is already, and yet the next value belongs to the next cell
+  await press('Tab')
   await type('2030-05-06 07:08:09+00')
   await press('Enter', 'Control+z') // the browser would take back what was searched in the sidebar
   const search = app.page.getByRole('searchbox', { name: 'Search tables' })

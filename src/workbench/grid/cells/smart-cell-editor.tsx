@@ -31,8 +31,8 @@ export interface SmartCellEditorProps {
   readonly isReading: boolean
   /** How the engine writes true and false. */
   readonly boolWords: BoolWords
-  /** Returns false when the value could not be staged; the editor then stays open. */
-  readonly onCommit: (value: string | null, move?: EditMove) => boolean
+  /** Undefined stands for an unchanged value. Returns false when it could not be staged; the editor then stays open. */
+  readonly onCommit: (value: string | null | undefined, move?: EditMove) => boolean
   readonly onCancel: () => void
 }
 
@@ -93,13 +93,10 @@ export function SmartCellEditor({
 
   function apply(move?: EditMove): boolean {
     innerField()?.blur()
-    const value = latest.current
+    const value = latest.current === initial ? undefined : latest.current
     if (isReadOnly || bodyError !== undefined) return false
-    if (value !== undefined && value !== initial) {
-      return check(value).error === undefined && onCommit(value, move)
-    }
-    onCancel()
-    return true
+    if (value !== undefined && check(value).error !== undefined) return false
+    return onCommit(value, move)
   }
 
   /** Applies the value when the user clicks elsewhere, or drops it when it cannot be applied. */

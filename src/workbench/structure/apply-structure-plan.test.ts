@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../tests/support/session-store'
 import { errorWithLoss } from '../../shared/errors/loss'
 import type { DdlApplyResult } from '../../shared/jobs/ddl'
+import type { ApplyOptions } from './apply-structure-plan'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -10,6 +11,7 @@ const drops = { transactional: ['ALTER TABLE t DROP COLUMN a'], concurrent: [] }
 
 async function connected(result: DdlApplyResult | Error = { executed: 1 }) {
   const { session, bridge } = await openSessionStore({
+    'query.cancel': () => 'sent',
     'structure.apply': () => {
       if (result instanceof Error) throw result
       return result
@@ -18,8 +20,8 @@ async function connected(result: DdlApplyResult | Error = { executed: 1 }) {
   const { applyStructurePlan } = await import('./apply-structure-plan')
   await session.getState().connectSaved('a')
   const connection = session.getState().activeConfig
-  const apply = (plan = adds) =>
-    applyStructurePlan(plan, { summary: 'alter table t', connection, sender: 't' })
+  const apply = (plan = adds, options: Pick<ApplyOptions, 'findObstacle'> = {}) =>
+    applyStructurePlan(plan, { summary: 'alter table t', connection, sender: 't', ...options })
   const called = (name: string) => bridge.calls.filter((call) => call.name === name).length
   return { session, apply, called }
 }
@@ -48,6 +50,23 @@ test('safe mode asks before a plan that drops something, and a read-only connect
   session.setState(({ activeConfig }) => ({ activeConfig: { ...activeConfig!, readOnly: true } }))
   expect(await apply()).toMatchObject({ message: expect.stringContaining('read-only') })
   expect(called('structure.apply')).toBe(1)
+})
+
+test('a plan that is cancelled while the table is looked at does not run, and the next one does', async () => {
+  const { session, apply, called } = await connected()
+  const { sendForTab } = await import('../store/query/primary-requests')
+  const { cancelUnseenWrite } = await import('../store/edits/cancel-unseen-write')
+  const look = async () => {
+    void cancelUnseenWrite(session.getState, 't') // comes too late to stop the look
+    return undefined
+  }
+  const findObstacle = () => sendForTab(session.getState, 't', look, 'write')
+  expect(await apply(adds, { findObstacle })).toMatchObject({
+    state: 'failed',
+    message: 'Cancelled. Nothing was changed.',
+  })
+  expect(called('structure.apply')).toBe(0)
+  expect(await apply()).toEqual({ state: 'done' })
 })
 
 const failure = { statement: 'CREATE INDEX', index: 1 }

@@ -112,6 +112,11 @@ export function noteCancelled({ tabId }: PrimaryRequest): void {
   cancelled.add(tabId)
 }
 
+/** For a sender that begins something new. */
+export function forgetCancel(tabId: string): void {
+  cancelled.delete(tabId)
+}
+
 /** Whether the server was told to stop what this sender sent last. It may have succeeded all the same. */
 export function wasCancelled(tabId: string): boolean {
   return cancelled.has(tabId)

@@ -236,7 +236,19 @@ describe.each(Object.entries(engines))('%s', (name, { types, bytes, open }) => {
     expect(await names()).toEqual(before)
   })
 
-  if (name === 'SQLite') return // a file has no connection to lose
+  if (name === 'SQLite') {
+    test('a text in a column for bytes is edited as a text', async () => {
+      await server.elsewhere(`UPDATE things SET bytes = 'words'`)
+      await cell(1, 'name').click()
+      await press('Control+r')
+      await app.page.getByText('words', { exact: true }).first().waitFor() // in the details
+      await press('ArrowRight', 'ArrowRight', 'ArrowRight', 'F2', 'End', '!', 'Enter')
+      await commitInWindow(app.page)
+      const stored = await server.elsewhere('SELECT bytes FROM things ORDER BY id')
+      expect(stored.flat()).toEqual(['words!', 'words'])
+    })
+    return // a file has no connection to lose
+  }
 
   test('a commit without an answer says so, and adds no row twice', async () => {
     const { page } = app

@@ -12,6 +12,7 @@ import { errorText } from '../../../shared/errors/error-text'
 import { samePlaces } from '../../store/tables/same-places'
 import { Popover, PopoverAnchor } from '../../ui/popover'
 import { boolWordsOf } from './bool-words'
+import { typeOfValue } from './cell-type'
 import { valueFault } from './check-draft'
 import { exactTextAt, isLoadedInexactly } from './exact-text'
 import { fillDown } from './fill-down'
@@ -110,7 +111,7 @@ export function CellEditing({ grid }: { grid: GridModel }) {
       result,
       initial,
       reading,
-      value: type.kind === 'text' && typed !== undefined ? typed : initial,
+      value: typeOfValue(type, initial).kind === 'text' && typed !== undefined ? typed : initial,
       typed,
       isComposed: isComposing,
     })
@@ -159,8 +160,9 @@ export function CellEditing({ grid }: { grid: GridModel }) {
 
   const cell = edit?.cell
   const column = columns.find(({ originalIndex }) => originalIndex === cell?.col)
-  const type = cell && types[cell.col]
-  if (!edit || !cell || !column || !type) return null
+  const columnType = cell && types[cell.col]
+  if (!edit || !cell || !column || !columnType) return null
+  const type = typeOfValue(columnType, edit.initial)
   const { name } = column.col
   return (
     <CellPlace row={cell.row} column={column}>

@@ -6,6 +6,7 @@ import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { memberLabels } from '../../store/tables/member-labels'
 import { isSetByServer } from '../../store/tables/set-by-server'
 import { tableColumns } from '../../store/tables/table-key'
+import { byteaSize } from './binary-text'
 import { arrayElementType, baseType } from './type-name'
 
 export type SmartEditorKind =
@@ -59,6 +60,12 @@ export function smartEditorKind(
 ): SmartEditorKind {
   if (arrayElementType(typeName) !== undefined) return 'array'
   return kinds.get(baseType(typeName)) ?? (enumLabels?.length ? 'enum' : 'text')
+}
+
+/** SQLite keeps texts in a column for bytes, too, and a text is edited as one. */
+export function typeOfValue(type: CellType, text: string | null | undefined): CellType {
+  const isText = type.kind === 'bytea' && text != null && byteaSize(text) === undefined
+  return isText ? { ...type, kind: 'text' } : type
 }
 
 /**

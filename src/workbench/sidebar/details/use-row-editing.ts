@@ -2,7 +2,7 @@
 
 import type { Row } from '../../../shared/results/query-result'
 import { byteaEditable } from '../../grid/cells/binary-text'
-import type { CellType } from '../../grid/cells/cell-type'
+import { typeOfValue, type CellType } from '../../grid/cells/cell-type'
 import { readExactText } from '../../grid/cells/exact-text'
 import { baseType } from '../../grid/cells/type-name'
 import { useCellTypes } from '../../grid/cells/use-cell-types'
@@ -34,7 +34,7 @@ export function useRowEditing(
   if (!canWrite || !stored) return undefined
   return {
     typeOf(col) {
-      const type = types[col]
+      const type = types[col] && typeOfValue(types[col], texts[col])
       const isUnreadable = type?.kind === 'bytea' && !byteaEditable(texts[col] ?? null)
       return isUnreadable || type?.isSetByServer ? undefined : type
     },

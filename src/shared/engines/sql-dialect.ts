@@ -53,6 +53,8 @@ export interface RowEdits {
     guard: EditGuard,
     write: WriteGuardValue,
   ) => string
+  /** What a column is set to, where that depends on what it holds. */
+  readonly changedValue?: (name: string, type: string, written: string) => string
 }
 
 export interface SqlDialect {

@@ -584,3 +584,15 @@ test.each<[TableEngine, string, string, string]>([
     expect(state!.labels).toEqual(['new', 'paid'])
   })
 })
+
+test('in a column of SQLite that keeps what it gets, a text stays a text and a number a number', async () => {
+  const { server, edit, commit } = await open(
+    'sqlite',
+    'CREATE TABLE t (id INTEGER PRIMARY KEY, value BLOB, other)',
+    `INSERT INTO t VALUES (1, '1', '1'), (2, 1, 1), (3, NULL, X'31')`,
+  )
+  for (const row of [0, 1, 2]) for (const column of ['value', 'other']) edit(row, column, '-2.5')
+  expect(await commit()).toBeUndefined()
+  const stored = await server.elsewhere(`SELECT typeof(value) || typeof(other) FROM t`)
+  expect(stored).toEqual(['texttext', 'realreal', 'realreal'])
+})

@@ -32,9 +32,14 @@ interface GuardedRowRef extends RowRef {
 export function buildUpdateSql(row: GuardedRowRef & { readonly set: ColumnValues }): BuiltSql {
   if (Object.keys(row.set).length === 0) throw new Error('nothing to update')
   return build(row, (target, write, dialect) => {
-    const assignments = Object.entries(row.set).map(
-      ([column, value]) => `${dialect.quoteIdent(column)} = ${write(column, value)}`,
-    )
+    const assignments = Object.entries(row.set).map(([column, value]) => {
+      const name = dialect.quoteIdent(column)
+      const written = write(column, value)
+      const type = row.binaryColumns?.get(column)
+      const isKey = Object.hasOwn(row.pkValues, column) // the row is found again by the value as written
+      const changed = type && !isKey && dialect.edits?.changedValue?.(name, type, written)
+      return `${name} = ${changed || written}`
+    })
     const where = whereRow(row, 'update', write, dialect)
     return `UPDATE ${target} SET ${assignments.join(', ')} ${where}`
   })

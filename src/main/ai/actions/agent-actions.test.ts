@@ -130,6 +130,8 @@ test('rows and the words of the database only leave where the user allows it', (
   expect(shape(applied, true)).toMatchObject({ outcome: 'applied', rows: [{ email: 'masked' }] })
   expect(shape(applied, false)).toEqual({ outcome: 'applied', columns: ['email'], rowCount: 1 })
   expect(shape(applied, false, false)).toEqual({ outcome: 'applied', rowCount: 1 })
+  const page = { ...applied, data: { ...data, isCut: true } }
+  expect(shape(page, false, false)).toEqual({ outcome: 'applied', rowCount: 1, truncated: true })
   const pivoted = { ...data, columns: ['ada@x.org'], pivotedFrom: ['email'] }
   const names = { columns: ['(a value)'], rowCount: 1 }
   expect(shape({ outcome: 'applied', data: pivoted }, false)).toMatchObject(names)

@@ -41,7 +41,8 @@ export function shapeAgentActionResult(
   })
   if (!rowData) {
     const known = columns.map((column) => ('pivotedFrom' in column ? HIDDEN_VALUE : column.name))
-    return JSON.stringify({ ...base, ...(schema && { columns: known }), rowCount })
+    const truncated = isCut && { truncated: true } // there are more rows than rowCount says
+    return JSON.stringify({ ...base, ...(schema && { columns: known }), rowCount, ...truncated })
   }
   const masked = maskRows(columns, rows)
   const known = { columns: maskNames(columns), rowCount, isCut, extra: base }

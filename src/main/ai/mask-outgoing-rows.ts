@@ -29,22 +29,22 @@ export function maskDocumentForAi(
   return maskField(name, value, { style: maskStyle, rules: maskRules[connectionId] })
 }
 
-/** Returns the column names as they may leave. A name may itself be a value, and is then masked as one. */
+/**
+ * Returns a name of its own for each column, since a join may give two of one name. A name may itself be a
+ * value, and is then masked as one.
+ */
 export function namesForAi(
   settings: Pick<SettingsStore, 'read'>,
   connectionId: string,
   columns: readonly MaskableColumn[],
 ): string[] {
-  if (columns.every(({ pivotedFrom }) => pivotedFrom === undefined)) {
-    return columns.map(({ name }) => name)
-  }
   const masked = columns.map(({ name, pivotedFrom }) => ({
     name:
       pivotedFrom === undefined
         ? name
         : String(maskDocumentForAi(settings, connectionId, name, pivotedFrom)),
   }))
-  return uniqueColumnKeys(masked) // masked names may be the same
+  return uniqueColumnKeys(masked)
 }
 
 export function maskForMcp(

@@ -41,6 +41,13 @@ test('the model gets masked rows, no more than it can read', async () => {
   expect(JSON.parse(wide)).toMatchObject({ rows: { length: 12 }, rowCount: 50, truncated: true })
 })
 
+test('columns of one name keep their values apart, as those of a join', async () => {
+  await connect(shop)
+  const sql = 'SELECT * FROM (SELECT 1 AS id) orders, (SELECT 2 AS id) customers'
+  const rows = [{ id: 1, id_2: 2 }]
+  expect(await answerOf('query_database', { sql })).toMatchObject({ rows })
+})
+
 test('an alias hides nothing where the server does not say what it stands for', async () => {
   await connect(clickhouseConfig('default'))
   const sql = "SELECT password AS p FROM (SELECT 'hunter2' AS password)"

@@ -39,6 +39,8 @@ test('the model gets masked rows, no more than it can read', async () => {
   })
   expect(Buffer.byteLength(wide)).toBeLessThan(32_768)
   expect(JSON.parse(wide)).toMatchObject({ rows: { length: 12 }, rowCount: 50, truncated: true })
+  const tooLong = await answerOf('query_database', { sql: `SELECT repeat('é', 20000) AS text` })
+  expect(tooLong).toMatchObject({ error: expect.stringContaining('too long to be read') })
 })
 
 test('columns of one name keep their values apart, as those of a join', async () => {

@@ -27,14 +27,14 @@ export function serializeAiToolRows({
   maxBytes = AI_TOOL_MAX_BYTES,
 }: ToolRows): string {
   const capped = { maxRows, maxBytes }
-  // Without an error the model would take the table for an empty one.
-  if (isCut && rows.length === 0) {
-    return JSON.stringify({ ...extra, error: ROW_TOO_LONG, columns, capped, truncated: true })
-  }
   for (let taken = Math.min(rows.length, maxRows); ; taken = Math.floor(taken / 2)) {
     const truncated = isCut || taken < rows.length || taken < rowCount
     const shown = rows.slice(0, taken).map((row) => rowRecord(columns, row))
-    const text = withMaskNote({ ...extra, rowCount, columns, rows: shown, truncated, capped })
+    // Without an error the model would take the table for an empty one.
+    const isTooLong = taken === 0 && (isCut || rows.length > 0)
+    const text = isTooLong
+      ? JSON.stringify({ ...extra, error: ROW_TOO_LONG, columns, capped, truncated })
+      : withMaskNote({ ...extra, rowCount, columns, rows: shown, truncated, capped })
     if (Buffer.byteLength(text) <= maxBytes) return text
     if (taken === 0) return JSON.stringify({ error: TOO_LONG, capped, truncated: true })
   }

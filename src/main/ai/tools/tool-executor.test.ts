@@ -50,6 +50,13 @@ test('columns of one name keep their values apart, as those of a join', async ()
   expect(await answerOf('query_database', { sql })).toMatchObject({ rows })
 })
 
+test('NaN and infinity are told from NULL', async () => {
+  await connect(shop)
+  const sql = "SELECT 'NaN'::float8 AS a, '-Infinity'::float8 AS b, NULL::float8 AS c"
+  const rows = [{ a: 'NaN', b: '-Infinity', c: null }]
+  expect(await answerOf('query_database', { sql })).toMatchObject({ rows })
+})
+
 test('an alias hides nothing where the server does not say what it stands for', async () => {
   await connect(clickhouseConfig('default'))
   const sql = "SELECT password AS p FROM (SELECT 'hunter2' AS password)"

@@ -63,5 +63,11 @@ const TOO_LONG = 'tool result exceeded byte cap'
 const PREVIEW_LENGTH = 512
 
 export function rowRecord(columns: readonly string[], row: Row): Record<string, unknown> {
-  return Object.fromEntries(columns.map((column, index) => [column, row[index]]))
+  return Object.fromEntries(
+    columns.map((column, index) => {
+      const cell = row[index]
+      const isSpecial = typeof cell === 'number' && !Number.isFinite(cell)
+      return [column, isSpecial ? String(cell) : cell] // JSON would make null of NaN
+    }),
+  )
 }

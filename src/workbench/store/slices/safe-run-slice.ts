@@ -79,9 +79,8 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
    * run, and its tab goes on saying so.
    */
   function endBlockedNotes(): void {
-    const decided = { queryError: HELD_BACK_THEN, queryErrorCode: undefined }
     for (const { id, queryErrorCode } of get().tabs) {
-      if (queryErrorCode === 'RUN_HELD_BACK') patchTabById(set, id, decided)
+      if (queryErrorCode === 'RUN_HELD_BACK') patchTabById(set, id, { queryError: HELD_BACK_THEN })
       else if (queryErrorCode === 'SAFE_RUN_PENDING') loadTableTab(set, get, id)
     }
   }

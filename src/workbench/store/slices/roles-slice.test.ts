@@ -82,10 +82,10 @@ test('the role that is chosen while a connection comes back is the one that stat
   await setActiveRole(role)
   const chosen = setActiveRole(null)
   const back = { serverVersion: '', engine: 'postgres', connectionGen: 9, attempts: 1 } as const
-  handleConnectionRecovered(back) // which takes the former one again
+  handleConnectionRecovered(back) // which restores a role too
   await chosen
   expect(session.getState().activeRole).toBeNull()
-  await expect.poll(currentRole).toBe('postgres')
+  expect(await currentRole()).toBe('postgres') // as the table sees it that is read right after the choice
 })
 
 test('a recovered session gets its role back, or says that it has none', async () => {

@@ -7,6 +7,7 @@ import type { SentRequest } from '../../shared/protocol/worker-request'
 import { isRedisReadCommand } from '../../shared/redis/classify-redis-command'
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
 import { isReplaySafeSql } from '../../shared/sql/replay-safe-sql'
+import { isSetRoleSql } from '../../shared/sql/set-role-sql'
 
 /** The engine tells how the SQL is read; without one it is read as PostgreSQL does. */
 export function recoveryPolicy(request: SentRequest, engine?: ConnectionEngine): RecoveryPolicy {
@@ -19,7 +20,8 @@ export function recoveryPolicy(request: SentRequest, engine?: ConnectionEngine):
 function onlyReads(request: SentRequest, engine?: ConnectionEngine): boolean {
   switch (request.kind) {
     case 'query':
-      return request.isRead || isReplaySafeSql(request.sql, engine)
+      // A role ends with its session.
+      return request.isRead || isSetRoleSql(request.sql) || isReplaySafeSql(request.sql, engine)
     case 'sidebandQuery': // with a time limit it is one of the page's own reads
       return (request.timeoutMs ?? 0) > 0 || isReplaySafeSql(request.sql, engine)
     case 'explain':

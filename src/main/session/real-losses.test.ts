@@ -88,6 +88,19 @@ test('a read that is sent again runs with the role that the page took', async ()
     await expect(run(read)).resolves.toEqual([[withRole]])
     await opening
   }
+
+  // Whoever chooses one as the line breaks has chosen it.
+  const relay = await startRelay(servers.postgres18)
+  onTestFinished(relay.stop)
+  await connect({ host: '127.0.0.1', port: relay.port })
+  const isSent = relay.stall()
+  const taken = take('SET ROLE "pg_monitor"')
+  await isSent
+  relay.cut()
+  relay.goOn()
+  await taken
+  await expect(run('SELECT current_user')).resolves.toEqual([['pg_monitor']])
+  await connect()
 })
 
 test('a read that is sent again finds what the user has set, and not what a rollback undid', async () => {

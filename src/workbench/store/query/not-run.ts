@@ -28,7 +28,9 @@ export async function reopenToRun(
   tabId: string,
 ): Promise<boolean> {
   if (await get().reopenLost()) return true
-  const { connectionState, connectionError } = get()
+  const { tabs, connectionState, connectionError } = get()
+  // That a change may have been made before stays to be read.
+  if (tabs.find(({ id }) => id === tabId)?.queryLifecycle.phase === 'unknown') return false
   const message = connectionState === 'connected' ? BACK_BUT_NOT_RUN : connectionError
   if (message !== null) patchTabById(set, tabId, notRun(message))
   return false

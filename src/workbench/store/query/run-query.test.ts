@@ -174,6 +174,21 @@ test('a change that was never sent is not called unknown because the session is 
   })
 })
 
+test('that a change may have been made can still be read when Run does not reach the server', async () => {
+  const { session, bridge, open, tab } = await connected()
+  const id = open('insert into t values (1)')
+  void session.getState().runQuery()
+  await bridge.held('query.run')
+  session.getState().handleWorkerReset()
+  bridge.answers['vault.connectById'] = () => Promise.reject(new Error('refused'))
+  await session.getState().runQuery()
+  expect(session.getState().connectionError).toBe('refused')
+  expect(tab(id)).toMatchObject({
+    queryError: expect.stringContaining('may or may not have been applied'),
+    queryLifecycle: { phase: 'unknown' },
+  })
+})
+
 test('a long script is drawn now and then, yet its notices and its loss go to the right statement', async () => {
   const { session, bridge, open, tab } = await connected()
   const changes = vi.fn()

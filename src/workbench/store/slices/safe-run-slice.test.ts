@@ -96,6 +96,20 @@ test('a statement that is refused during a review does not leave an older result
   expect(isHeldBack(shown())).toBe(false) // or the tab would say that a Safe Run waits
 })
 
+test('a statement that runs is not called held back by a press of Safe Run behind it', async () => {
+  const { store, bridge, run, tab } = await connected('INSERT INTO t VALUES (1)')
+  const inserted = store().runQuery()
+  const insert = await bridge.held('query.run')
+  store().openSqlInNewTab(statement)
+  void store().runSafeRun() // which waits for it
+  store().setActiveTab(tab().id)
+  await store().runSafeRun()
+  insert.answer({ columns: [], rows: [], rowCount: 1, durationMs: 1 })
+  await inserted
+  expect(run()?.nudge).toBe(1)
+  expect(tab()).toMatchObject({ queryError: null, queryLifecycle: { phase: 'succeeded' } })
+})
+
 test('a table that was opened during a review shows its rows after the decision', async () => {
   const { store, bridge, review } = await connected()
   await review()

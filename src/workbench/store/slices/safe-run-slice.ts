@@ -220,6 +220,8 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       if (!run || !safeRunPending(run)) return
       patchRun(run, { nudge: run.nudge + 1 })
       if (tabId === run.tabId) return // its review says so
+      const tab = get().tabs.find(({ id }) => id === tabId)
+      if (tab?.queryRunState === 'running') return // it tells what becomes of its own statement
       patchTabById(set, tabId, {
         ...notRun(SAFE_RUN_BLOCKED_NOTE),
         queryErrorCode: 'RUN_HELD_BACK',

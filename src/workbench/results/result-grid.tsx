@@ -53,7 +53,7 @@ function CommandSummary({ tab, result }: { tab: WorkbenchTab; result: QueryResul
     <div className="flex min-h-40 flex-1 flex-col items-center justify-center gap-1.5 bg-background p-4 low:min-h-0">
       <p className="text-20 font-semibold">{commandTitle(command, sql)}</p>
       <p className="text-fg-2 tabular-nums">
-        {commandDetail(command, rowCount, engine)} · {formatDuration(durationMs)}
+        {commandDetail(command, rowCount, engine, sql)} · {formatDuration(durationMs)}
         {place}
       </p>
     </div>

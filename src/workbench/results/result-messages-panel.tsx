@@ -68,7 +68,7 @@ const Outcome = memo(function Outcome({
 }: StatementRow & { isActive: boolean }) {
   const { command, sql, rowCount, durationMs, columns, truncated } = result
   const engine = useSession((session) => session.activeConfig?.engine)
-  const details = [commandDetail(command, rowCount, engine), formatDuration(durationMs)]
+  const details = [commandDetail(command, rowCount, engine, sql), formatDuration(durationMs)]
   if (columns.length > 0) details.push(`${columns.length} ${plural(columns.length, 'col')}`)
   if (truncated) details.push('limited')
   return (

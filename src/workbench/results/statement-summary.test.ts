@@ -23,6 +23,8 @@ test('counts belong to statements that touch rows', () => {
   expect(commandDetail('DELETE', 0, 'clickhouse')).not.toContain('0') // it never counts them
   expect(commandDetail('SELECT', 2)).toBe('2 rows')
   expect(commandDetail('CREATE', 0)).toBe('Query executed successfully')
+  expect(commandDetail('ROLLBACK', 0, 'postgres', 'rollback')).toBe('Query executed successfully')
+  expect(commandDetail('ROLLBACK', 0, 'postgres', '-- all\ncommit;')).toMatch(/^Nothing was saved/)
 })
 
 test.each([

@@ -26,8 +26,13 @@ export function commandDetail(
   command: string | undefined,
   rowCount: number,
   engine?: string,
+  sql = '',
 ): string {
   const tag = tagOf(command)
+  // PostgreSQL answers a COMMIT so when an earlier statement had failed.
+  if (tag === 'ROLLBACK' && /^(?:commit|end)\b/i.test(stripLeadingComments(sql))) {
+    return 'Nothing was saved, because the transaction had failed'
+  }
   if (!countsRows(command, engine)) return 'Query executed successfully'
   const rows = `${rowCount.toLocaleString()} ${plural(rowCount, 'row')}`
   if (tag === 'SELECT' || tag === 'FETCH') return rows

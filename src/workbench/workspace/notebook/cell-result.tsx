@@ -46,7 +46,7 @@ export function CellResult({ result, resultCount, sql: script }: CellResultProps
     <div className="flex flex-col">
       {columns.length === 0 ? (
         <p className="px-2.5 pt-2 text-12 text-fg-2">
-          {commandTitle(command, sql)} · {commandDetail(command, rowCount, engine)}
+          {commandTitle(command, sql)} · {commandDetail(command, rowCount, engine, sql)}
         </p>
       ) : (
         <div

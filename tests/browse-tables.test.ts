@@ -14,7 +14,7 @@ beforeAll(async () => {
     'postgres18',
     database,
     `CREATE TABLE customers (id int PRIMARY KEY, name text);
-     CREATE TABLE customer_orders (id int PRIMARY KEY, total int, note text);
+     CREATE TABLE customer_orders (id int PRIMARY KEY, total numeric(12,2), note text, total_due date);
      INSERT INTO customer_orders SELECT i, i * 10, 'note ' || i % 3 FROM generate_series(1, 90) i;
      CREATE VIEW large_orders AS SELECT * FROM customer_orders WHERE total > 500`,
   )
@@ -38,7 +38,7 @@ test('a table is found by three letters, filtered, corrected and sorted', async 
   await firstColumn().first().click() // the filter then proposes this cell's column, but not its value
   await page.getByRole('button', { name: 'Filter by id, total, note' }).click()
   await page.getByRole('combobox', { name: 'Search columns' }).waitFor()
-  await keyboard.type('tot')
+  await keyboard.type('total') // and not total_due
   await keyboard.press('Enter')
   await page.getByRole('option').nth(9).waitFor() // so many that they scroll
   await keyboard.press('Tab')
@@ -49,7 +49,7 @@ test('a table is found by three letters, filtered, corrected and sorted', async 
   await expect.poll(hasFocus).toBe(true) // one goes on typing
   await keyboard.type('many')
   await page.getByRole('button', { name: 'Add filter' }).click()
-  const refusal = 'invalid input syntax for type integer: "many"'
+  const refusal = 'invalid input syntax for type numeric: "many"'
   await page.getByText(refusal, { exact: true }).waitFor()
   await expect.poll(() => firstColumn().first().textContent()).toBe('1')
 

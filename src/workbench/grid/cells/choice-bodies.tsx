@@ -71,7 +71,7 @@ export function BoolBody({
     onDraft(next === null ? null : next ? whenTrue : whenFalse)
 
   function useKey(event: KeyboardEvent) {
-    const named = { t: true, f: false, n: null }[event.key.toLowerCase()]
+    const named = { t: true, 1: true, f: false, 0: false, n: null }[event.key.toLowerCase()]
     if (event.metaKey || event.ctrlKey || event.altKey) return
     if (event.key === 'ArrowRight' || event.key === ' ') choose(cycleBool(state))
     else if (event.key === 'ArrowLeft') choose(cycleBool(state, true))

@@ -18,11 +18,8 @@ test.each([
 test('the character that opens an editor is the first of a date and of a document', () => {
   const start = (kind: Parameters<typeof typedStart>[0], typed: string) =>
     typedStart(kind, typed, labels, ['true', 'false'])
-  expect([start('date', '2'), start('enum', 'o'), start('bool', 'T')]).toEqual([
-    '2',
-    'Open',
-    'true',
-  ])
+  expect([start('date', '2'), start('enum', 'o')]).toEqual(['2', 'Open'])
+  expect([start('bool', 'T'), start('bool', '0')]).toEqual(['true', 'false'])
   expect([start('json', '3'), start('array', '{')]).toEqual(['3', '{'])
   expect([start('bytea', 'a'), start('bool', 'n')]).toEqual([undefined, undefined])
 })

@@ -24,7 +24,7 @@ export function typedStart(
     case 'enum':
       return labelTyped(labels ?? [], typed, null)
     case 'bool':
-      return { t: whenTrue, f: whenFalse }[typed.toLowerCase()]
+      return { t: whenTrue, 1: whenTrue, f: whenFalse, 0: whenFalse }[typed.toLowerCase()]
     case 'bytea':
     case 'text':
       return undefined

@@ -62,9 +62,12 @@ export function smartEditorKind(
   return kinds.get(baseType(typeName)) ?? (enumLabels?.length ? 'enum' : 'text')
 }
 
-/** SQLite keeps texts in a column for bytes, too, and a text is edited as one. */
+/** SQLite keeps any text in any column. What is neither bytes nor true or false is edited as a text. */
 export function typeOfValue(type: CellType, text: string | null | undefined): CellType {
-  const isText = type.kind === 'bytea' && text != null && byteaSize(text) === undefined
+  if (text === null || text === undefined) return type
+  const isText =
+    (type.kind === 'bytea' && byteaSize(text) === undefined) ||
+    (type.kind === 'bool' && !/^(?:true|false|[01])?$/i.test(text))
   return isText ? { ...type, kind: 'text' } : type
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
-import { enumLabelsFor, smartEditorKind, type SmartEditorKind } from './cell-type'
+import { enumLabelsFor, smartEditorKind, typeOfValue, type SmartEditorKind } from './cell-type'
 import { checkDraft, valueFault } from './check-draft'
 
 const mood = { name: 'mood', kind: 'enum' } as const
@@ -22,6 +22,17 @@ test.each<[string, SmartEditorKind]>([
   ['character varying', 'text'],
 ])('%s is edited as %s', (type, kind) => {
   expect(smartEditorKind(type, enumLabelsFor(schema, type))).toBe(kind)
+})
+
+test.each<[SmartEditorKind, string | null, SmartEditorKind]>([
+  ['bool', 'f', 'text'], // as some programs keep it in SQLite, where "false" would be another value
+  ['bool', 'TRUE', 'bool'],
+  ['bool', '0', 'bool'],
+  ['bool', null, 'bool'],
+  ['bytea', '\\x00ff', 'bytea'],
+])('in a column of the kind %s, %j is edited as %s', (kind, text, expected) => {
+  const type = { kind, name: kind, checkedAs: kind, labels: undefined, isSetByServer: false }
+  expect(typeOfValue(type, text).kind).toBe(expected)
 })
 
 test('of two enums with one name, the labels of both are taken', () => {

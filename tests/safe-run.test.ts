@@ -160,6 +160,7 @@ test('a review that comes while one types leaves the keys to the editor', async 
 })
 
 test('a script stops at its third statement, and the first two are kept', async () => {
+  await app.page.getByRole('tab', { name: 'History' }).click()
   const price = (value: string, id: number) =>
     `UPDATE products SET price = ${value} WHERE id = ${id}`
   await tryOut([price('1', 1), price('2', 2), price('NULL', 3), price('4', 1)].join(';\n'))
@@ -174,6 +175,7 @@ test('a script stops at its third statement, and the first two are kept', async 
   await button('Commit only 2 statements · 2 rows').click()
   await review().getByText('Committed 2 statements, 2 rows.').waitFor()
   expect(await prices()).toEqual([1, 2, 40])
+  await app.page.getByRole('complementary').getByText(price('2', 2)).waitFor()
 })
 
 test('the keyboard stays on Undo, so that a second press undoes another statement', async () => {

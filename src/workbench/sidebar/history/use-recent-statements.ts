@@ -5,6 +5,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { HistoryEntry } from '../../../shared/history/query-history'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
+import { safeRunPending } from '../../store/session/safe-run-state'
 import { useSession } from '../../store/use-session'
 
 const LIMIT = 200
@@ -19,8 +20,9 @@ export interface RecentStatements {
 
 export function useRecentStatements(search: string): RecentStatements {
   const connectionId = useSession((session) => session.activeConfig?.id)
-  const isRunning = useSession(({ tabs }) =>
-    tabs.some(({ queryRunState }) => queryRunState === 'running'),
+  const isRunning = useSession(
+    ({ tabs, safeRun }) =>
+      safeRunPending(safeRun) || tabs.some(({ queryRunState }) => queryRunState === 'running'),
   )
   const [entries, setEntries] = useState<readonly HistoryEntry[]>()
   const [error, setError] = useState<string | null>(null)

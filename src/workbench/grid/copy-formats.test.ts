@@ -41,6 +41,12 @@ test('JSON keeps numbers, documents and the order of the columns', () => {
   expect(text).toMatch(/^\[\n {2}\{\n {4}"no\|te": .*\n {4}"id": 1,\n {4}"2024": \{\n {6}"n"/)
 })
 
+test('JSON of a join keeps both columns of one name', () => {
+  const [id, note] = columns
+  const text = formatRows('json', [id!, note!, id!], [[1, 'a', 2]], [0, 1, 2])
+  expect(JSON.parse(text)).toEqual([{ id: 1, 'no|te': 'a', id_2: 2 }])
+})
+
 test('a document that arrived as its text is a document in JSON, with all its digits', () => {
   const struct = { name: 'd', dataTypeID: 0, dataTypeName: 'struct("n" bigint, "t" varchar)' }
   const digits = '9007199254740993'

@@ -8,7 +8,7 @@ import { createPostgresDatabase, runOnPostgres } from './support/servers'
 
 let app: RunningApplication
 let database: string
-const columns = ['id', 'name', 'mood', 'seen', 'ok', 'doc', 'tags']
+const columns = ['id', 'name', 'mood', 'seen', 'ok', 'doc', 'tags', 'raw']
 
 beforeAll(async () => {
   database = await createPostgresDatabase('postgres18')
@@ -17,7 +17,7 @@ beforeAll(async () => {
     database,
     `CREATE TYPE mood AS ENUM ('calm', 'tense');
      CREATE TABLE cases (id int PRIMARY KEY, name text, mood mood, seen timestamptz, ok bool,
-       doc jsonb, tags text[]);
+       doc jsonb, tags text[], raw bytea);
      INSERT INTO cases SELECT i, E'first\\r\\nsecond', 'calm', '2026-05-04 10:26:31.123456+00', true,
        '{"n": 9007199254740993, "s": "x"}', '{a,NULL}' FROM generate_series(1, 5) i`,
   )
@@ -49,7 +49,7 @@ const stored = () =>
   runOnPostgres(
     'postgres18',
     database,
-    `SELECT id, name, mood, seen::text, ok, doc::text, tags::text FROM cases ORDER BY id`,
+    `SELECT id, name, mood, seen::text, ok, doc::text, tags::text, raw::text FROM cases ORDER BY id`,
   )
 
 test('cells of every kind, a new row and a deleted one are saved together', async () => {
@@ -124,14 +124,20 @@ test('labels, moments and documents are typed over like a text, and undo stays w
   for (const [column, text] of [
     ['doc', '30'],
     ['tags', '{new,b}'],
+    ['raw', '0a0b'],
   ] as const) {
     await cell(3, column).click()
     await type(text)
     await press('Control+Enter')
   }
   await commitInWindow(app.page)
-  const typed = { mood: 'tense', seen: '2030-05-06 07:08:09+00', doc: '30', tags: '{new,b}' }
-  expect((await stored())[2]).toMatchObject(typed)
+  expect((await stored())[2]).toMatchObject({
+    mood: 'tense',
+    seen: '2030-05-06 07:08:09+00',
+    doc: '30',
+    tags: '{new,b}',
+    raw: '\\x0a0b',
+  })
 })
 
 test('a copied value is pasted as one, line break included, and no row moves', async () => {

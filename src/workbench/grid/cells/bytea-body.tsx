@@ -36,13 +36,16 @@ const views = {
 
 interface ByteaBodyProps extends EditorBodyProps {
   readonly initial: string | null
+  readonly typed: string | undefined // the character that opened the editor
   readonly isReadOnly: boolean
   readonly onError: (error: string | undefined) => void
 }
 
-export function ByteaBody({ draft, onDraft, initial, isReadOnly, onError }: ByteaBodyProps) {
+export function ByteaBody({ draft, onDraft, initial, typed, isReadOnly, onError }: ByteaBodyProps) {
   const [view, setView] = useState<View>('hex')
-  const [text, setText] = useState(() => textOf(draft, 'hex', isReadOnly))
+  const [text, setText] = useState(
+    () => (isReadOnly ? undefined : typed) ?? textOf(draft, 'hex', isReadOnly),
+  )
   const size = initial === null ? 0 : byteaSize(initial)
   if (size === undefined) {
     return <Hint>This value is not in hex format and cannot be shown as bytes.</Hint>

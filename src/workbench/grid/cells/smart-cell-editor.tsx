@@ -185,7 +185,13 @@ export function SmartCellEditor({
         {kind === 'bool' && <BoolBody {...body} words={boolWords} />}
         {kind === 'uuid' && <UuidBody {...body} />}
         {kind === 'bytea' && (
-          <ByteaBody {...body} initial={initial} isReadOnly={isReadOnly} onError={setBodyError} />
+          <ByteaBody
+            {...body}
+            initial={initial}
+            typed={opener}
+            isReadOnly={isReadOnly}
+            onError={setBodyError}
+          />
         )}
         {(kind === 'date' || kind === 'time' || kind === 'timestamp' || kind === 'timestamptz') && (
           <TemporalBody

@@ -147,7 +147,8 @@ function MockForm({
     if (run.state === 'unknown') onDoubtChange(run.message)
     if (run.state === 'done') lookAtTable()
     if (!isClosed.current) return
-    if (run.state === 'done') tellElsewhere({ title: `Added ${rows} to ${table}`, failed: false })
+    const title = `Added ${rows} to ${table}`
+    if (run.state === 'done') tellElsewhere({ id: MOCK_ROWS, title, failed: false })
     else tellElsewhere({ title: `Mock rows for ${table}`, detail: run.message, failed: true })
   }
 

@@ -1,6 +1,7 @@
 // Made-up rows have to be taken by the tables of every engine, and leave a transaction as it was found.
 
 import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../../tests/support/session-store'
 import { openTable } from '../../../../tests/support/table-server'
 import { withSqlEngine, type SqlEngineName } from '../../../../tests/support/sql-engines'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
@@ -127,4 +128,20 @@ test('a lenient MariaDB refuses what it would have to bend, and all rows with it
   } finally {
     await server.close()
   }
+})
+
+test('rows that a cancel came too late for are told of', async () => {
+  const { session } = await openSessionStore({
+    'query.cancel': () => 'sent',
+    'query.commitEditBatch': () => {
+      void cancelUnseenWrite(session.getState, MOCK_ROWS)
+      return { applied: 1 }
+    },
+  })
+  const { cancelUnseenWrite } = await import('../../store/edits/cancel-unseen-write')
+  const { insertMockRows, MOCK_ROWS } = await import('./insert-mock-rows')
+  const { useUpdateToasts } = await import('../../store/use-update-toasts')
+  await session.getState().connectSaved('a')
+  expect(await insertMockRows([], { schema: 's', name: 't' }, '')).toMatchObject({ state: 'done' })
+  expect(useUpdateToasts.getState().toasts).toMatchObject([{ title: 'The mock rows were added' }])
 })

@@ -134,6 +134,9 @@ test('a table of another engine gets a column and new names, its key too', async
   await table('items').click()
   await page.getByRole('tab', { name: 'Structure' }).click()
   await page.getByLabel('Column name').fill('weight')
+  await page.getByLabel('NOT NULL').click()
+  await page.getByText('A NOT NULL column needs a default').waitFor()
+  await page.getByLabel('NOT NULL').click()
   await page.getByLabel('Column type').fill('int')
   await page.keyboard.press('Enter')
   await page.getByLabel('Column name').fill('next') // while the first is still being added

@@ -1,5 +1,6 @@
 import { Square } from 'lucide-react'
 import { useState, type FormEvent } from 'react'
+import { errorText } from '../../shared/errors/error-text'
 import { matchGlobalBinding } from '../../shared/keymap/match-chord'
 import { useShownError } from '../store/presentation/use-shown-error'
 import { cancelUnseenWrite } from '../store/edits/cancel-unseen-write'
@@ -58,7 +59,7 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
       : buildRenameColumnSql(engine, schema, table, renaming.from, renaming.to)
   }
 
-  const pendingSql = (renaming || column.name.trim()) && builtOrNothing(build)
+  const { sql: pendingSql, whyNot } = renaming || column.name.trim() ? attempted(build) : {}
 
   async function apply(event: FormEvent) {
     event.preventDefault()
@@ -126,6 +127,7 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
         </Button>
       </div>
       {(sentSql ?? pendingSql) && <CodeBlock>{sentSql ?? pendingSql}</CodeBlock>}
+      {!isBusy && whyNot && <Hint>{whyNot}</Hint>}
       {isBusy && <LongWaitHint table={table} />}
       {error && <FieldError>{shown(error)}</FieldError>}
     </form>
@@ -221,11 +223,10 @@ function ColumnFields({
   )
 }
 
-/** Returns undefined for a change that cannot be built yet, since the user may still be typing it. */
-function builtOrNothing(build: () => string): string | undefined {
+function attempted(build: () => string): { sql?: string; whyNot?: string } {
   try {
-    return build()
-  } catch {
-    return undefined
+    return { sql: build() }
+  } catch (error) {
+    return { whyNot: errorText(error) }
   }
 }

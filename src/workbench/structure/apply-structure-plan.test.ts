@@ -56,8 +56,12 @@ test('a plan that is cancelled while the table is looked at does not run, and th
   const { session, apply, called } = await connected()
   const { sendForTab } = await import('../store/query/primary-requests')
   const { cancelUnseenWrite } = await import('../store/edits/cancel-unseen-write')
+  let endQuery = () => {}
+  const query = () => new Promise<void>((end) => (endQuery = end))
+  void sendForTab(session.getState, 'query', query) // the look waits behind it
   const look = async () => {
-    void cancelUnseenWrite(session.getState, 't') // comes too late to stop the look
+    void cancelUnseenWrite(session.getState, 't')
+    endQuery() // the look is over before a cancel could reach it
     return undefined
   }
   const findObstacle = () => sendForTab(session.getState, 't', look, 'write')

@@ -5,7 +5,7 @@ import { runningCommit, withdrawCommit } from './commits-in-turn'
 import type { SessionGet } from '../session/session'
 import { useUpdateToasts } from '../use-update-toasts'
 import { cancelInTurn } from '../query/cancel-in-turn'
-import { unseenWrite } from '../query/primary-requests'
+import { noteCancelled, unseenWrite } from '../query/primary-requests'
 
 const RETRY_MS = 250
 
@@ -26,6 +26,7 @@ export async function cancelUnseenWrite(get: SessionGet, sender?: string): Promi
   // A commit is shown as running while its edits are still written into the crash journal.
   for (; !write && commit && commit === runningCommit(); await pause()) write = unseenWrite(get())
   if (!write) return
+  noteCancelled(write) // at once: it may be a look before the change, and over before its turn is noticed
   const refusal = await cancelInTurn(get, write)
   if (refusal) tell('The commit was not cancelled', refusal.message)
   if (write.tabId !== commit?.tabId) return // whoever sent it reports the outcome

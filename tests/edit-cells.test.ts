@@ -121,15 +121,13 @@ test('labels, moments and documents are typed over like a text, and undo stays w
   await press('Enter', 'Control+z') // the browser would take back what was searched in the sidebar
   const search = app.page.getByRole('searchbox', { name: 'Search tables' })
   expect(await search.inputValue()).toBe('cases')
-  for (const [column, text] of [
-    ['doc', '30'],
-    ['tags', '{new,b}'],
-    ['raw', '0a0b'],
-  ] as const) {
-    await cell(3, column).click()
-    await type(text)
-    await press('Control+Enter')
-  }
+  await cell(3, 'doc').click()
+  await type('30')
+  await press('Tab') // as from any other cell
+  await type('{new,b}')
+  await press('Tab')
+  await type('0a0b')
+  await press('Enter')
   await commitInWindow(app.page)
   expect((await stored())[2]).toMatchObject({
     mood: 'tense',

@@ -84,7 +84,8 @@ export function SmartCellEditor({
     )
   const error = bodyError ?? draftError
   const isReadOnly = kind === 'bytea' && !byteaEditable(initial)
-  const isSingleLine = !SEVERAL_LINES.includes(kind)
+  // Whoever types on a cell goes on to the next with Enter or Tab, whatever its kind.
+  const isSingleLine = opener !== undefined || !SEVERAL_LINES.includes(kind)
 
   function change(value: string | null) {
     latest.current = value

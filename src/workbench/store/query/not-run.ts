@@ -4,7 +4,9 @@ import { IDLE_LIFECYCLE } from '../session/query-lifecycle'
 import type { SessionGet, SessionSet } from '../session/session'
 import type { TabPatch } from '../session/workbench-tab'
 import { patchTabById } from '../tabs/patch-tab'
+import { useUpdateToasts } from '../use-update-toasts'
 
+const TOAST_MS = 10_000
 const BACK_BUT_NOT_RUN =
   'The connection is back. Nothing was run, because you went on meanwhile. Run it again.'
 
@@ -21,7 +23,7 @@ export function notRun(message: string): TabPatch {
   }
 }
 
-/** Opens a lost connection again to run something. Returns whether it may run now; if not, the tab says why. */
+/** Opens a lost connection again to run something. Returns whether it may run now; if not, says why. */
 export async function reopenToRun(
   set: SessionSet,
   get: SessionGet,
@@ -29,9 +31,12 @@ export async function reopenToRun(
 ): Promise<boolean> {
   if (await get().reopenLost()) return true
   const { tabs, connectionState, connectionError } = get()
-  // That a change may have been made before stays to be read.
-  if (tabs.find(({ id }) => id === tabId)?.queryLifecycle.phase === 'unknown') return false
   const message = connectionState === 'connected' ? BACK_BUT_NOT_RUN : connectionError
-  if (message !== null) patchTabById(set, tabId, notRun(message))
+  if (message === null) return false
+  // That a change may have been made before stays to be read.
+  if (tabs.find(({ id }) => id === tabId)?.queryLifecycle.phase === 'unknown') {
+    const toast = { id: 'not-run', tone: 'warn', title: 'Not run', detail: message } as const
+    useUpdateToasts.getState().push({ ...toast, actions: [] }, TOAST_MS)
+  } else patchTabById(set, tabId, notRun(message))
   return false
 }

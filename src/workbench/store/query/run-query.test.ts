@@ -187,6 +187,8 @@ test('that a change may have been made can still be read when Run does not reach
     queryError: expect.stringContaining('may or may not have been applied'),
     queryLifecycle: { phase: 'unknown' },
   })
+  const { useUpdateToasts } = await import('../use-update-toasts')
+  expect(useUpdateToasts.getState().toasts).toMatchObject([{ title: 'Not run', detail: 'refused' }])
 })
 
 test('a long script is drawn now and then, yet its notices and its loss go to the right statement', async () => {

@@ -89,17 +89,21 @@ test('a read that is sent again runs with the role that the page took', async ()
     await opening
   }
 
-  // Whoever chooses one as the line breaks has chosen it.
-  const relay = await startRelay(servers.postgres18)
+  // Whoever chooses one as the line breaks has chosen it, unless they choose another meanwhile.
+  const relay = await startRelay(servers.postgres18, 0, { delayMs: 50 })
   onTestFinished(relay.stop)
   await connect({ host: '127.0.0.1', port: relay.port })
-  const isSent = relay.stall()
-  const taken = take('SET ROLE "pg_monitor"')
-  await isSent
-  relay.cut()
-  relay.goOn()
-  await taken
-  await expect(run('SELECT current_user')).resolves.toEqual([['pg_monitor']])
+  for (const next of ['pg_monitor', 'pg_read_all_data']) {
+    const isSent = relay.stall()
+    const taken = take('SET ROLE "pg_monitor"')
+    await isSent
+    relay.cut()
+    relay.goOn()
+    await new Promise((resolve) => setTimeout(resolve, 100)) // it is being opened again
+    if (next !== 'pg_monitor') await take(`SET ROLE "${next}"`)
+    await taken
+    await expect(run('SELECT current_user')).resolves.toEqual([[next]])
+  }
   await connect()
 })
 

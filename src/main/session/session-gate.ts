@@ -20,7 +20,11 @@ export class SessionGate {
     return this.#inFlight === 0
   }
 
+  /** What met a lost connection is sent again before those who wait here: it was asked for earlier. */
   async settled(): Promise<void> {
-    while (!this.isSettled) await this.#chain
+    while (!this.isSettled) {
+      await this.#chain
+      await new Promise(setImmediate)
+    }
   }
 }

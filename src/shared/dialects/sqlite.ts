@@ -104,10 +104,15 @@ function numberLiteral(value: unknown): string | undefined {
   return isInteger || isDecimal ? value : undefined
 }
 
-/** In a column that keeps what it gets, a text such as 1 stays a text: no text equals a number. */
-function changedValue(name: string, type: string, written: string): string {
-  if (!/^-?\d/.test(written) || !KEEPS_KINDS.test(type)) return written
-  return `CASE typeof(${name}) WHEN 'text' THEN '${written}' ELSE ${written} END`
+/**
+ * In a column that keeps what it gets, a text such as 1 stays a text, since no text equals a number. A number stays
+ * one too when it is typed as 8.50, or it would count as larger than all others.
+ */
+function changedValue(name: string, type: string, value: unknown, written: string): string {
+  if (typeof value !== 'string' || !KEEPS_KINDS.test(type)) return written
+  const number = numberLiteral(value.replace(/(\.\d*[1-9])0+$|\.0+$/, '$1'))
+  if (number === undefined) return written
+  return `CASE typeof(${name}) WHEN 'text' THEN '${value}' WHEN 'null' THEN ${written} ELSE ${number} END`
 }
 
 const KEEPS_KINDS = /^any$|blob/i

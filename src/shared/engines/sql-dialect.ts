@@ -54,7 +54,7 @@ export interface RowEdits {
     write: WriteGuardValue,
   ) => string
   /** What a column is set to, where that depends on what it holds. */
-  readonly changedValue?: (name: string, type: string, written: string) => string
+  readonly changedValue?: (name: string, type: string, value: unknown, written: string) => string
 }
 
 export interface SqlDialect {

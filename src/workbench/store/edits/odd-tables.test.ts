@@ -595,4 +595,12 @@ test('in a column of SQLite that keeps what it gets, a text stays a text and a n
   expect(await commit()).toBeUndefined()
   const stored = await server.elsewhere(`SELECT typeof(value) || typeof(other) FROM t`)
   expect(stored).toEqual(['texttext', 'realreal', 'realreal'])
+
+  for (const row of [0, 1]) edit(row, 'value', '8.50')
+  expect(await commit()).toBeUndefined()
+  expect(await server.elsewhere(`SELECT typeof(value) || value FROM t`)).toEqual([
+    'text8.50',
+    'real8.5',
+    'real-2.5',
+  ])
 })

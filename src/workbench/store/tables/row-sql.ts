@@ -37,7 +37,7 @@ export function buildUpdateSql(row: GuardedRowRef & { readonly set: ColumnValues
       const written = write(column, value)
       const type = row.binaryColumns?.get(column)
       const isKey = Object.hasOwn(row.pkValues, column) // the row is found again by the value as written
-      const changed = type && !isKey && dialect.edits?.changedValue?.(name, type, written)
+      const changed = type && !isKey && dialect.edits?.changedValue?.(name, type, value, written)
       return `${name} = ${changed || written}`
     })
     const where = whereRow(row, 'update', write, dialect)

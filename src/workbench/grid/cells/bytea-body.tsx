@@ -35,21 +35,16 @@ const views = {
 }
 
 interface ByteaBodyProps extends EditorBodyProps {
-  readonly initial: string | null
   readonly typed: string | undefined // the character that opened the editor
   readonly isReadOnly: boolean
   readonly onError: (error: string | undefined) => void
 }
 
-export function ByteaBody({ draft, onDraft, initial, typed, isReadOnly, onError }: ByteaBodyProps) {
+export function ByteaBody({ draft, onDraft, typed, isReadOnly, onError }: ByteaBodyProps) {
   const [view, setView] = useState<View>('hex')
   const [text, setText] = useState(
     () => (isReadOnly ? undefined : typed) ?? textOf(draft, 'hex', isReadOnly),
   )
-  const size = initial === null ? 0 : byteaSize(initial)
-  if (size === undefined) {
-    return <Hint>This value is not in hex format and cannot be shown as bytes.</Hint>
-  }
   return (
     <div className="flex flex-col gap-2">
       <div className="flex items-center justify-between">
@@ -88,7 +83,7 @@ export function ByteaBody({ draft, onDraft, initial, typed, isReadOnly, onError 
       {isReadOnly && (
         <Hint>
           Read-only: values over {formatByteSize(BYTEA_EDIT_MAX_BYTES)} are not editable here
-          {size > SHOWN_BYTES && ` (showing the first ${SHOWN_BYTES} bytes)`}.
+          (showing the first {SHOWN_BYTES} bytes).
         </Hint>
       )}
     </div>

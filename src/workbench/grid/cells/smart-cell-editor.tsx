@@ -186,13 +186,7 @@ export function SmartCellEditor({
         {kind === 'bool' && <BoolBody {...body} words={boolWords} />}
         {kind === 'uuid' && <UuidBody {...body} />}
         {kind === 'bytea' && (
-          <ByteaBody
-            {...body}
-            initial={initial}
-            typed={opener}
-            isReadOnly={isReadOnly}
-            onError={setBodyError}
-          />
+          <ByteaBody {...body} typed={opener} isReadOnly={isReadOnly} onError={setBodyError} />
         )}
         {(kind === 'date' || kind === 'time' || kind === 'timestamp' || kind === 'timestamptz') && (
           <TemporalBody

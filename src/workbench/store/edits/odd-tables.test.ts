@@ -588,8 +588,8 @@ test.each<[TableEngine, string, string, string]>([
 test('in a column of SQLite that keeps what it gets, a text stays a text and a number a number', async () => {
   const { server, edit, commit } = await open(
     'sqlite',
-    'CREATE TABLE t (id INTEGER PRIMARY KEY, value BLOB, other)',
-    `INSERT INTO t VALUES (1, '1', '1'), (2, 1, 1), (3, NULL, X'31')`,
+    'CREATE TABLE t (id PRIMARY KEY, value BLOB, other)',
+    `INSERT INTO t VALUES (1, '1', '1'), (2, 1, 1), (1234567890123456789, NULL, X'31')`,
   )
   for (const row of [0, 1, 2]) for (const column of ['value', 'other']) edit(row, column, '-2.5')
   expect(await commit()).toBeUndefined()

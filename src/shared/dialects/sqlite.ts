@@ -58,7 +58,7 @@ export const SQLITE: SqlDialect = {
   sortsExceptions: true,
 
   keyOperand: (name) => name,
-  edits: { currentRead: '', planGuard, guardPredicate, changedValue },
+  edits: { currentRead: '', planGuard, guardPredicate, keyPredicate, changedValue },
 
   defaultSchema: () => 'main',
   ignoresCase: false,
@@ -109,10 +109,21 @@ function numberLiteral(value: unknown): string | undefined {
  * one too when it is typed as 8.50, or it would count as larger than all others.
  */
 function changedValue(name: string, type: string, value: unknown, written: string): string {
-  if (typeof value !== 'string' || !KEEPS_KINDS.test(type)) return written
-  const number = numberLiteral(value.replace(/(\.\d*[1-9])0+$|\.0+$/, '$1'))
+  const number = numberIn(type, value)
   if (number === undefined) return written
   return `CASE typeof(${name}) WHEN 'text' THEN '${value}' WHEN 'null' THEN ${written} ELSE ${number} END`
+}
+
+/** There, the key 1 is a number or a text. */
+function keyPredicate(name: string, type: string, value: unknown): string | undefined {
+  const number = numberIn(type, value)
+  return number === undefined ? undefined : `${name} IN (${number}, '${value}')`
+}
+
+/** The value as a number, if the column may hold it as such or as a text. */
+function numberIn(type: string, value: unknown): string | undefined {
+  if (typeof value !== 'string' || !KEEPS_KINDS.test(type)) return undefined
+  return numberLiteral(value.replace(/(\.\d*[1-9])0+$|\.0+$/, '$1'))
 }
 
 const KEEPS_KINDS = /^any$|blob/i

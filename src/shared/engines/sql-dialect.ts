@@ -53,6 +53,8 @@ export interface RowEdits {
     guard: EditGuard,
     write: WriteGuardValue,
   ) => string
+  /** Finds a row by a key that may be kept in several ways. */
+  readonly keyPredicate?: (name: string, type: string, value: unknown) => string | undefined
   /** What a column is set to, where that depends on what it holds. */
   readonly changedValue?: (name: string, type: string, value: unknown, written: string) => string
 }

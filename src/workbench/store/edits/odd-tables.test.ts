@@ -586,21 +586,26 @@ test.each<[TableEngine, string, string, string]>([
 })
 
 test('in a column of SQLite that keeps what it gets, a text stays a text and a number a number', async () => {
-  const { server, edit, commit } = await open(
+  const { server, store, edit, commit } = await open(
     'sqlite',
     'CREATE TABLE t (id PRIMARY KEY, value BLOB, other)',
-    `INSERT INTO t VALUES (1, '1', '1'), (2, 1, 1), (1234567890123456789, NULL, X'31')`,
+    `INSERT INTO t VALUES ('1', '1', '1'), (2, 1, 1), (1234567890123456789, NULL, X'31')`,
   )
   for (const row of [0, 1, 2]) for (const column of ['value', 'other']) edit(row, column, '-2.5')
   expect(await commit()).toBeUndefined()
   const stored = await server.elsewhere(`SELECT typeof(value) || typeof(other) FROM t`)
   expect(stored).toEqual(['texttext', 'realreal', 'realreal'])
 
-  for (const row of [0, 1]) edit(row, 'value', '8.50')
+  edit(2, 'id', '7') // texts come last
+  for (const row of [0, 2]) edit(row, 'value', '8.50')
   expect(await commit()).toBeUndefined()
-  expect(await server.elsewhere(`SELECT typeof(value) || value FROM t`)).toEqual([
-    'text8.50',
-    'real8.5',
-    'real-2.5',
+  const rows = `SELECT typeof(id) || id || typeof(value) || value FROM t`
+  expect(await server.elsewhere(rows)).toEqual([
+    'text7text8.50',
+    'integer2real8.5',
+    'integer1234567890123456789real-2.5',
   ])
+  store().deleteRow(2)
+  expect(await commit()).toBeUndefined()
+  expect(await server.elsewhere(rows)).toHaveLength(2)
 })

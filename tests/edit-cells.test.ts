@@ -128,6 +128,11 @@ test('labels, moments and documents are typed over like a text, and undo stays w
   await press('Tab')
   await type('0a0b')
   await press('Enter')
+  await cell(4, 'raw').click()
+  await type('1')
+  await press('Control+Enter') // half a byte is not taken for none
+  await editor('raw').getByText('Not valid hex').waitFor()
+  await press('Escape')
   await commitInWindow(app.page)
   expect((await stored())[2]).toMatchObject({
     mood: 'tense',

@@ -15,6 +15,7 @@ import {
 } from './binary-text'
 import type { EditorBodyProps } from './editor-body'
 
+export const NOT_HEX = 'Not valid hex (pairs of 0-9 a-f).'
 const SHOWN_BYTES = 512
 
 type View = 'hex' | 'base64'
@@ -24,7 +25,7 @@ const views = {
     label: 'Hex bytes',
     write: formatHexView,
     read: parseHexInput,
-    refusal: 'Not valid hex (pairs of 0-9 a-f).',
+    refusal: NOT_HEX,
   },
   base64: {
     label: 'Base64 bytes',
@@ -42,9 +43,7 @@ interface ByteaBodyProps extends EditorBodyProps {
 
 export function ByteaBody({ draft, onDraft, typed, isReadOnly, onError }: ByteaBodyProps) {
   const [view, setView] = useState<View>('hex')
-  const [text, setText] = useState(
-    () => (isReadOnly ? undefined : typed) ?? textOf(draft, 'hex', isReadOnly),
-  )
+  const [text, setText] = useState(() => typed ?? textOf(draft, 'hex', isReadOnly))
   return (
     <div className="flex flex-col gap-2">
       <div className="flex items-center justify-between">

@@ -10,7 +10,7 @@ import { PopoverContent } from '../../ui/popover'
 import { ArrayBody } from './array-body'
 import { byteaEditable } from './binary-text'
 import type { BoolWords } from './bool-words'
-import { ByteaBody } from './bytea-body'
+import { ByteaBody, NOT_HEX } from './bytea-body'
 import type { CellType, SmartEditorKind } from './cell-type'
 import { checkDraft, temporalType } from './check-draft'
 import { isTabbing } from '../is-tabbing'
@@ -70,7 +70,9 @@ export function SmartCellEditor({
   const draft = typed === undefined ? initial : typed
   const isWaiting = isReading && typed === undefined
   const latest = useRef(typed) // read right after an inner field has lost the focus, before the next render
-  const [bodyError, setBodyError] = useState<string>()
+  const isReadOnly = kind === 'bytea' && !byteaEditable(initial)
+  const typedDigit = kind === 'bytea' && !isReadOnly ? opener : undefined
+  const [bodyError, setBodyError] = useState(typedDigit && NOT_HEX) // one alone is no byte yet
   const check = (value: string | null) => checkDraft(kind, checkedAs, labels, value)
   // A date may be typed in the user's own format.
   const stored = useMemo(
@@ -83,7 +85,6 @@ export function SmartCellEditor({
       [kind, checkedAs, labels, isWaiting, stored],
     )
   const error = bodyError ?? draftError
-  const isReadOnly = kind === 'bytea' && !byteaEditable(initial)
   // Whoever types on a cell goes on to the next with Enter or Tab, whatever its kind.
   const isSingleLine = opener !== undefined || !SEVERAL_LINES.includes(kind)
 
@@ -186,7 +187,7 @@ export function SmartCellEditor({
         {kind === 'bool' && <BoolBody {...body} words={boolWords} />}
         {kind === 'uuid' && <UuidBody {...body} />}
         {kind === 'bytea' && (
-          <ByteaBody {...body} typed={opener} isReadOnly={isReadOnly} onError={setBodyError} />
+          <ByteaBody {...body} typed={typedDigit} isReadOnly={isReadOnly} onError={setBodyError} />
         )}
         {(kind === 'date' || kind === 'time' || kind === 'timestamp' || kind === 'timestamptz') && (
           <TemporalBody

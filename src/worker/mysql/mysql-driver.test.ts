@@ -513,7 +513,11 @@ describe('transactions', () => {
       const blocked = other.query('UPDATE items SET name = 2 WHERE id = 1')
       await new Promise((resolve) => setTimeout(resolve, 200))
       await expect(worker.query('UPDATE items SET name = 1 WHERE id = 2')).rejects.toMatchObject({
-        reply: { message: expect.stringContaining('Deadlock'), txnState: 'none' },
+        reply: {
+          message: expect.stringContaining('Deadlock'),
+          notices: [{ message: expect.stringContaining('whole transaction was rolled back') }],
+          txnState: 'none',
+        },
       })
       await blocked
       await other.query('ROLLBACK')

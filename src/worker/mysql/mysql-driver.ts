@@ -352,15 +352,15 @@ async function withWarnings(session: MysqlSession, error: unknown): Promise<unkn
     code === String(info?.errno) && message === errorText(error)
   const warnings = await readWarnings(session, { warnings: 1 }) // at least: the error is one of them
   const others = warnings.filter((warning) => !isError(warning))
-  return withNotices(error, info?.errno === NO_DATABASE ? [...others, NAME_DATABASE] : others)
+  const hint = HINTS[info?.errno ?? 0]
+  return withNotices(error, hint ? [...others, { severity: 'HINT', message: hint }] : others)
 }
 
-const NO_DATABASE = 1046
-
-/** The server only says that none is selected. */
-const NAME_DATABASE: PgNotice = {
-  severity: 'HINT',
-  message: 'Write the database before the table, as in shop.orders, or run USE shop first.',
+/** What the server leaves unsaid, by the number of its error. */
+const HINTS: Readonly<Record<number, string>> = {
+  1046: 'Write the database before the table, as in shop.orders, or run USE shop first.',
+  // The same words, "try restarting transaction", also stand in error 1205, which keeps the transaction.
+  1213: 'The whole transaction was rolled back, with what was changed in it before.',
 }
 
 const nothing: BoundedResult = {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../../tests/support/session-store'
 import type { ExportProgress } from '../../../shared/exports/export-job'
+import type { SchemaTable } from '../../../shared/schema/schema-info'
 
 const columns = [{ name: 'contact', dataTypeID: 0, dataTypeName: 'text' }]
 const file = { format: 'csv' as const, defaultPath: 'a', columns, rows: [] }
@@ -59,19 +60,35 @@ test('a failure is told, and the next export may start', async () => {
   expect(jobs.getState().job).toBeNull()
 })
 
-test('cancelling a statement that waits behind a full export leaves the export alone', async () => {
+test('a statement that is cancelled while it waits behind an export never runs, and the export goes on', async () => {
   const { jobs, bridge, session } = await openJobs()
   const { executingTabId } = await import('../../store/query/primary-requests')
-  const { rows, ...query } = file
-  const ended = jobs.getState().start({ ...query, sql: 'SELECT 1' })
-  const save = await bridge.held('export.save')
-  const { jobId } = save.args[0] as { jobId: string }
-  expect(executingTabId(session.getState)).toBeUndefined() // while the file is being chosen
-  listeners.forEach((listener) => listener({ jobId, rowCount: rows.length, bytesWritten: 0 }))
-  expect(executingTabId(session.getState)).toBe(jobId)
-  save.answer({ ok: false, canceled: true })
-  await ended
-  expect(executingTabId(session.getState)).toBeUndefined()
+  const { createEntityActions } = await import('../../sidebar/tree/entity-actions')
+  await session.getState().connectSaved('a')
+  const { rows: _, ...query } = file
+  const table = { schema: 'public', name: 'a' } as SchemaTable
+  const exports = [
+    () => void jobs.getState().start({ ...query, sql: 'TABLE a', isOfTable: true }),
+    () => createEntityActions({ tell() {}, confirm() {} }).exportRelation(table, 'csv'),
+  ]
+  for (const begin of exports) {
+    begin()
+    const save = await bridge.held('export.save')
+    const { jobId } = save.args[0] as { jobId: string }
+    expect(executingTabId(session.getState)).toBeUndefined() // while the file is being chosen
+    listeners.forEach((listener) => listener({ jobId, rowCount: 0, bytesWritten: 0 }))
+    session.getState().openSqlInNewTab('UPDATE a SET n = 1 WHERE id = 1')
+    const run = session.getState().runQuery()
+    await session.getState().cancelQuery()
+    await run
+    const tab = session.getState().tabs.at(-1)
+    expect(tab?.queryLifecycle.phase).toBe('cancelled')
+    expect(executingTabId(session.getState)).toBe(jobId)
+    save.answer({ ok: false, canceled: true })
+    await expect.poll(() => executingTabId(session.getState)).toBeUndefined()
+  }
+  const sent = bridge.calls.map(({ name }) => name)
+  expect(sent.filter((name) => /^query\.(run|cancel)$/.test(name))).toEqual([])
 })
 
 test('safe mode asks before an export runs a statement again, but not about a table', async () => {

@@ -11,7 +11,7 @@ import { plural } from '../../../shared/plural'
 import { formatRoughBytes } from '../../base/format-bytes'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
-import { takePrimary } from '../../store/query/primary-requests'
+import { saveExport } from '../../store/query/save-export'
 import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
 
@@ -47,28 +47,23 @@ export const useExportJob = create<ExportJobs>()((set, get) => ({
     const jobId = crypto.randomUUID()
     const { format } = request
     set({ job: { jobId, format, rowCount: 0, bytesWritten: 0, cancelling: false } })
-    let leavePrimary: (() => void) | undefined
     let newest: ExportProgress
     let timer: ReturnType<typeof setTimeout> | undefined
-    const unsubscribe = ketrelEvents.on('ketrel:export:progress', (progress) => {
-      if (progress.jobId !== jobId) return
-      if (!request.rows) leavePrimary ??= takePrimary(useSession.getState, jobId)
+    const onProgress = (progress: ExportProgress) => {
       newest = progress
       timer ??= setTimeout(() => {
         timer = undefined
         set(({ job }) => ({ job: job && { ...job, ...newest } }))
       }, SHOWN_EVERY_MS)
-    })
+    }
     try {
-      return await ipc.export.save({ ...request, jobId })
+      return await saveExport(useSession.getState, { ...request, jobId }, onProgress)
     } catch (error) {
       console.error('[ketrel] export failed', error)
       tell('The result was not exported', errorText(error))
       return undefined
     } finally {
-      unsubscribe()
       clearTimeout(timer)
-      leavePrimary?.()
       set({ job: null })
     }
   },

@@ -9,6 +9,7 @@ import {
   isInFlight,
   noteCancelled,
   requestOf,
+  withdraw,
   type PrimaryRequest,
 } from './primary-requests'
 
@@ -39,7 +40,10 @@ export async function cancelInTurn(
   request: PrimaryRequest,
 ): Promise<CancelRefusal | undefined> {
   for (; isInFlight(request); await pause()) {
-    if (executingRequest(get()) !== request) continue
+    if (executingRequest(get()) !== request) {
+      withdraw(request)
+      continue
+    }
     noteCancelled(request)
     const outcome = await ipc.query.cancel().catch((error: unknown) => {
       console.error('[ketrel] cancel failed', error)

@@ -11,6 +11,8 @@ export interface PrimaryRequest {
   readonly session: ConnectionConfig | null
   readonly work?: UnseenWork | undefined
   readonly ended?: Promise<void>
+  /** Until then, nothing else is sent: what waits on the page can be cancelled without reaching the server. */
+  readonly released?: Promise<void>
 }
 
 /** Work that no tab shows as running, although leaving the connection or the application ends it. */
@@ -23,13 +25,14 @@ export const TRANSACTION = 'transaction'
 let inFlight: readonly PrimaryRequest[] = []
 const cancelled = new Set<string>()
 const givenUp = new WeakSet<PrimaryRequest>()
+const waiting = new WeakMap<PrimaryRequest, () => void>() // ends the wait of a request that isn't sent yet
 
 /**
  * Sends a tab's statement to the primary session and keeps note of it until it is answered. Refuses while another
  * connection is being opened: the application would keep the statement until then, and run it there.
  *
- * Waits here for what was given up before: a late cancel must not hit this statement, and when it is given up as well,
- * it need not be sent at all.
+ * Waits here for an export and for what was given up before: a late cancel must not hit this statement, and when it is
+ * given up as well, it need not be sent at all.
  */
 export async function sendForTab<Answer>(
   get: SessionGet,
@@ -41,11 +44,16 @@ export async function sendForTab<Answer>(
   let end!: () => void
   const ended = new Promise<void>((resolve) => (end = resolve))
   const request = { tabId, session: get().activeConfig, work, ended }
-  const ahead = inFlight.filter((other) => givenUp.has(other))
+  const ahead = inFlight.flatMap(
+    (other) => (givenUp.has(other) ? other.ended : other.released) ?? [],
+  )
   inFlight = [...inFlight, request]
   try {
     if (ahead.length > 0) {
-      await Promise.all(ahead.map((other) => other.ended))
+      await new Promise<void>((goOn) => {
+        waiting.set(request, goOn)
+        void Promise.all(ahead).then(() => goOn())
+      })
       if (givenUp.has(request)) throw new Error(CANCELLED_NOTE)
       if (opensAnother(get()) || get().activeConfig !== request.session) throw new Error(NOT_SENT)
     }
@@ -78,10 +86,13 @@ export function giveUpReads({ activeConfig }: Session, tabId: string): readonly 
  * meanwhile. Call the returned function when it has ended.
  */
 export function takePrimary(get: SessionGet, id: string): () => void {
-  const request = { tabId: id, session: get().activeConfig }
+  let release!: () => void
+  const released = new Promise<void>((resolve) => (release = resolve))
+  const request = { tabId: id, session: get().activeConfig, released }
   inFlight = [request, ...inFlight]
   return () => {
     inFlight = inFlight.filter((other) => other !== request)
+    release()
   }
 }
 
@@ -106,6 +117,13 @@ export function unseenWrite(
 /** What this sender still waits for on the open connection. */
 export function requestOf({ activeConfig }: Session, tabId: string): PrimaryRequest | undefined {
   return inFlight.find((request) => request.session === activeConfig && request.tabId === tabId)
+}
+
+/** For a request that has to wait: if it isn't sent yet, it never will be. */
+export function withdraw(request: PrimaryRequest): void {
+  noteCancelled(request)
+  givenUp.add(request)
+  waiting.get(request)?.()
 }
 
 export function noteCancelled({ tabId }: PrimaryRequest): void {

@@ -223,7 +223,7 @@ test('a long script is drawn now and then, yet its notices and its loss go to th
 
 test('what the server said before a failure stays with that statement, and with its tab', async () => {
   const { session, bridge, open, tab } = await connected()
-  const { takePrimary } = await import('./primary-requests')
+  const { sendForTab, takePrimary } = await import('./primary-requests')
   const { takeHeldNotices } = await import('./held-notices')
   const id = open('select 1; select f()')
   const run = session.getState().runQuery({ all: true })
@@ -236,7 +236,9 @@ test('what the server said before a failure stays with that statement, and with 
   expect(tab(id).queryLifecycle).toMatchObject({ phase: 'failed', notices: [{ message: 'why' }] })
   expect(takeHeldNotices()).toEqual([]) // which the next tab would get
 
-  const endCommit = takePrimary(session.getState, 'a table with edits')
+  let endCommit = () => {}
+  const commit = () => new Promise<void>((end) => (endCommit = end))
+  void sendForTab(session.getState, 'a table with edits', commit)
   const behind = session.getState().runQuery()
   const waiting = await bridge.held('query.run')
   session.getState().appendPgNotice({ message: 'of a trigger' })

@@ -117,6 +117,17 @@ test('no stray key or press costs what is staged', async () => {
   await editor().waitFor({ state: 'detached' })
 })
 
+test('a role that was made since the connection was opened can be chosen for the session', async () => {
+  const { page } = app
+  await page.getByRole('button', { name: /^Session tools/ }).click()
+  await page.getByText('Session role').click()
+  await page.getByLabel('Filter roles').fill(ROLE)
+  await page.getByRole('button', { name: ROLE, pressed: false }).click()
+  await page.getByRole('button', { name: ROLE, pressed: true }).waitFor()
+  await page.getByRole('button', { name: 'default' }).click()
+  await page.getByRole('button', { name: 'default', pressed: true }).waitFor()
+})
+
 test('what another role granted is not called revoked', async () => {
   await onServer(`CREATE ROLE "${TEAM}"; CREATE ROLE "${BOSS}";
     GRANT "${TEAM}" TO "${BOSS}" WITH ADMIN OPTION;

@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { cn } from '../../ui/cn'
@@ -16,6 +16,8 @@ export function RolePanel() {
   const setRole = useSession((session) => session.setActiveRole)
   const [typed, setTyped] = useState('')
   const found = roles.filter((role) => role.toLowerCase().includes(typed.trim().toLowerCase()))
+  // A role may have been made since the connection was opened.
+  useEffect(() => void useSession.getState().loadAvailableRoles(), [])
   return (
     <>
       <PanelHeader title="Session role" hint={`SET ROLE ${active ?? 'default'}`} />

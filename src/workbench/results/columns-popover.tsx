@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
+import { namedFirst } from '../ui/fuzzy-match'
 import { OptionButton } from '../ui/option-button'
 import { OptionDetail, SearchList } from '../ui/search-list'
 import type { ToolProps } from './tool-props'
@@ -64,6 +65,7 @@ export function ColumnsPopover({ tab, result }: ToolProps) {
         {...(total >= SEARCHED_FROM && { placeholder: 'Search columns…' })}
         items={columns}
         textOf={({ name, type }) => `${name} ${type}`}
+        search={namedFirst}
         empty="No matching column"
         maxHeight={400}
         titleOf={({ name }) => (hiddenColumns.has(name) ? 'Show column' : 'Hide column')}

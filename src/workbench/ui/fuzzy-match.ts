@@ -29,6 +29,16 @@ export function fuzzyFilter<Item>(
     .map(({ item }) => item)
 }
 
+/** Of columns, the one whose whole name was typed comes first, however long the name of its type is. */
+export function namedFirst<Item extends { readonly name: string }>(
+  items: readonly Item[],
+  typed: string,
+  textOf: (item: Item) => string,
+): Item[] {
+  const isNamed = ({ name }: Item) => name.toLowerCase() === typed.trim().toLowerCase()
+  return fuzzyFilter(items, typed, textOf).sort((a, b) => +isNamed(b) - +isNamed(a))
+}
+
 let latest: { query: string; scores: Map<string, number | undefined> } | undefined
 
 /** Compares each text only once with the latest query: thousands of schemas may have tables of the same names. */

@@ -5,7 +5,7 @@ import type { SchemaColumn } from '../../../shared/schema/schema-info'
 import { cn } from '../../ui/cn'
 import { fieldLook } from '../../ui/field-look'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
-import { fuzzyFilter } from '../../ui/fuzzy-match'
+import { namedFirst } from '../../ui/fuzzy-match'
 import { OptionDetail, SearchList } from '../../ui/search-list'
 
 export interface ColumnComboboxProps {
@@ -88,14 +88,4 @@ export function ColumnCombobox({
       </PopoverContent>
     </Popover>
   )
-}
-
-/** A column whose whole name was typed comes first, however long the name of its type is. */
-function namedFirst(
-  columns: readonly SchemaColumn[],
-  typed: string,
-  textOf: (column: SchemaColumn) => string,
-): SchemaColumn[] {
-  const isNamed = ({ name }: SchemaColumn) => name.toLowerCase() === typed.trim().toLowerCase()
-  return fuzzyFilter(columns, typed, textOf).sort((a, b) => +isNamed(b) - +isNamed(a))
 }

@@ -61,6 +61,7 @@ test('a plan that is cancelled while the table is looked at does not run, and th
   void sendForTab(session.getState, 'query', query) // the look waits behind it
   const look = async () => {
     void cancelUnseenWrite(session.getState, 't')
+    void sendForTab(session.getState, 't', async () => {}) // the table's rows are read again
     endQuery() // the look is over before a cancel could reach it
     return undefined
   }

@@ -48,6 +48,7 @@ export async function sendForTab<Answer>(
     (other) => (givenUp.has(other) ? other.ended : other.released) ?? [],
   )
   inFlight = [...inFlight, request]
+  if (work) cancelled.delete(tabId) // a table that is read again while its change waits leaves that cancelled
   try {
     if (ahead.length > 0) {
       await new Promise<void>((goOn) => {
@@ -57,7 +58,6 @@ export async function sendForTab<Answer>(
       if (givenUp.has(request)) throw new Error(CANCELLED_NOTE)
       if (opensAnother(get()) || get().activeConfig !== request.session) throw new Error(NOT_SENT)
     }
-    cancelled.delete(tabId)
     return await send()
   } finally {
     inFlight = inFlight.filter((other) => other !== request)

@@ -19,7 +19,8 @@ beforeAll(async () => {
      CREATE TABLE cases (id int PRIMARY KEY, name text, mood mood, seen timestamptz, ok bool,
        doc jsonb, tags text[], raw bytea);
      INSERT INTO cases SELECT i, E'first\\r\\nsecond', 'calm', '2026-05-04 10:26:31.123456+00', true,
-       '{"n": 9007199254740993, "s": "x"}', '{a,NULL}' FROM generate_series(1, 5) i`,
+       '{"n": 9007199254740993, "s": "x"}', '{a,NULL}',
+       CASE i WHEN 1 THEN decode(repeat('ab', 5000), 'hex') END FROM generate_series(1, 5) i`,
   )
   app = await startApplication()
   const { page } = app
@@ -133,6 +134,11 @@ test('labels, moments and documents are typed over like a text, and undo stays w
   await press('Control+Enter') // half a byte is not taken for none
   await editor('raw').getByText('Not valid hex').waitFor()
   await press('Escape')
+  await cell(1, 'raw').click()
+  await type('1')
+  await editor('raw').getByText('Read-only').waitFor()
+  await press('Tab', 'Enter') // to the button that closes it
+  await editor('raw').waitFor({ state: 'detached' })
   await commitInWindow(app.page)
   expect((await stored())[2]).toMatchObject({
     mood: 'tense',

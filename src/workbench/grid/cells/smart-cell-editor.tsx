@@ -86,7 +86,7 @@ export function SmartCellEditor({
     )
   const error = bodyError ?? draftError
   // Whoever types on a cell goes on to the next with Enter or Tab, whatever its kind.
-  const isSingleLine = opener !== undefined || !SEVERAL_LINES.includes(kind)
+  const isSingleLine = !SEVERAL_LINES.includes(kind) || (opener !== undefined && !isReadOnly)
 
   function change(value: string | null) {
     latest.current = value

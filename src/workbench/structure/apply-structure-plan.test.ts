@@ -74,6 +74,22 @@ test('a plan that is cancelled while the table is looked at does not run, and th
   expect(await apply()).toEqual({ state: 'done' })
 })
 
+test('whoever gives up reading the rows of a table has not cancelled its change', async () => {
+  const error = { message: 'exists', statement: 'ALTER TABLE', index: 0 }
+  const { session, apply } = await connected({ executed: 0, error })
+  const { requestOf, sendForTab } = await import('../store/query/primary-requests')
+  const { giveUpRequest } = await import('../store/query/cancel-in-turn')
+  const findObstacle = async () => {
+    let endRead = () => {}
+    void sendForTab(session.getState, 't', () => new Promise<void>((end) => (endRead = end)))
+    giveUpRequest(session.getState, 't')
+    setTimeout(endRead)
+    await requestOf(session.getState(), 't')!.ended
+    return undefined
+  }
+  expect(await apply(adds, { findObstacle })).toMatchObject({ message: 'exists' })
+})
+
 const failure = { statement: 'CREATE INDEX', index: 1 }
 test.each<[string, DdlApplyResult | Error, object, number]>([
   [

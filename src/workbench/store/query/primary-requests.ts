@@ -48,7 +48,7 @@ export async function sendForTab<Answer>(
     (other) => (givenUp.has(other) ? other.ended : other.released) ?? [],
   )
   inFlight = [...inFlight, request]
-  if (work) cancelled.delete(tabId) // a table that is read again while its change waits leaves that cancelled
+  if (work) cancelled.delete(tabId)
   try {
     if (ahead.length > 0) {
       await new Promise<void>((goOn) => {
@@ -126,8 +126,9 @@ export function withdraw(request: PrimaryRequest): void {
   waiting.get(request)?.()
 }
 
-export function noteCancelled({ tabId }: PrimaryRequest): void {
-  cancelled.add(tabId)
+/** Only of changes: a table may be read again, and that be given up, while its change waits. */
+export function noteCancelled({ tabId, work }: PrimaryRequest): void {
+  if (work) cancelled.add(tabId)
 }
 
 /** For a sender that begins something new. */

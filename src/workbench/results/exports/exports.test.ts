@@ -60,33 +60,28 @@ test('a failure is told, and the next export may start', async () => {
   expect(jobs.getState().job).toBeNull()
 })
 
-test('a statement that is cancelled while it waits behind an export never runs, and the export goes on', async () => {
+test('the export of a table goes on when what waits behind it is cancelled, and has a cancel of its own', async () => {
   const { jobs, bridge, session } = await openJobs()
   const { executingTabId } = await import('../../store/query/primary-requests')
   const { createEntityActions } = await import('../../sidebar/tree/entity-actions')
   await session.getState().connectSaved('a')
-  const { rows: _, ...query } = file
   const table = { schema: 'public', name: 'a' } as SchemaTable
-  const exports = [
-    () => void jobs.getState().start({ ...query, sql: 'TABLE a', isOfTable: true }),
-    () => createEntityActions({ tell() {}, confirm() {} }).exportRelation(table, 'csv'),
-  ]
-  for (const begin of exports) {
-    begin()
-    const save = await bridge.held('export.save')
-    const { jobId } = save.args[0] as { jobId: string }
-    expect(executingTabId(session.getState)).toBeUndefined() // while the file is being chosen
-    listeners.forEach((listener) => listener({ jobId, rowCount: 0, bytesWritten: 0 }))
-    session.getState().openSqlInNewTab('UPDATE a SET n = 1 WHERE id = 1')
-    const run = session.getState().runQuery()
-    await session.getState().cancelQuery()
-    await run
-    const tab = session.getState().tabs.at(-1)
-    expect(tab?.queryLifecycle.phase).toBe('cancelled')
-    expect(executingTabId(session.getState)).toBe(jobId)
-    save.answer({ ok: false, canceled: true })
-    await expect.poll(() => executingTabId(session.getState)).toBeUndefined()
-  }
+  createEntityActions({ tell() {}, confirm() {} }).exportRelation(table, 'csv')
+  const save = await bridge.held('export.save')
+  const { jobId } = save.args[0] as { jobId: string }
+  expect(executingTabId(session.getState)).toBeUndefined() // while the file is being chosen
+  listeners.forEach((listener) => listener({ jobId, rowCount: 0, bytesWritten: 0 }))
+  session.getState().openSqlInNewTab('UPDATE a SET n = 1 WHERE id = 1')
+  const run = session.getState().runQuery()
+  await session.getState().cancelQuery()
+  await run
+  expect(session.getState().tabs.at(-1)?.queryLifecycle.phase).toBe('cancelled')
+  expect(executingTabId(session.getState)).toBe(jobId)
+
+  void jobs.getState().cancel()
+  expect((await bridge.held('export.cancel')).args).toEqual([jobId])
+  save.answer({ ok: false, canceled: true })
+  await expect.poll(() => executingTabId(session.getState)).toBeUndefined()
   const sent = bridge.calls.map(({ name }) => name)
   expect(sent.filter((name) => /^query\.(run|cancel)$/.test(name))).toEqual([])
 })

@@ -11,7 +11,7 @@ import { plural } from '../../../shared/plural'
 import { formatRoughBytes } from '../../base/format-bytes'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
-import { saveExport } from '../../store/query/save-export'
+import { takePrimary } from '../../store/query/primary-requests'
 import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
 
@@ -24,10 +24,14 @@ export interface ExportJobs {
   readonly job: ExportJob | null
 
   /**
-   * Resolves when the export has ended. After a failure it resolves to undefined, and the user has been told.
+   * Resolves when the export has ended. After a failure it resolves to undefined, and the user has been told, by a toast
+   * unless the caller has a place of its own for that.
    * Safe mode may ask before a statement of the user's own is run again.
    */
-  start(request: Omit<ExportSaveRequest, 'jobId'>): Promise<ExportSaveResult | undefined>
+  start(
+    request: Omit<ExportSaveRequest, 'jobId'>,
+    tellFailure?: (message: string) => void,
+  ): Promise<ExportSaveResult | undefined>
   cancel(): Promise<void>
 }
 
@@ -36,7 +40,7 @@ const SHOWN_EVERY_MS = 200 // batches come a hundred a second, and drawing each 
 export const useExportJob = create<ExportJobs>()((set, get) => ({
   job: null,
 
-  async start(request) {
+  async start(request, tellFailure = (message) => tell('The result was not exported', message)) {
     if (get().job) {
       tell('Another export is still running', 'Wait until it has ended, or cancel it below.')
       return undefined
@@ -47,23 +51,28 @@ export const useExportJob = create<ExportJobs>()((set, get) => ({
     const jobId = crypto.randomUUID()
     const { format } = request
     set({ job: { jobId, format, rowCount: 0, bytesWritten: 0, cancelling: false } })
+    let leavePrimary: (() => void) | undefined
     let newest: ExportProgress
     let timer: ReturnType<typeof setTimeout> | undefined
-    const onProgress = (progress: ExportProgress) => {
+    const unsubscribe = ketrelEvents.on('ketrel:export:progress', (progress) => {
+      if (progress.jobId !== jobId) return
+      if (!request.rows) leavePrimary ??= takePrimary(useSession.getState, jobId)
       newest = progress
       timer ??= setTimeout(() => {
         timer = undefined
         set(({ job }) => ({ job: job && { ...job, ...newest } }))
       }, SHOWN_EVERY_MS)
-    }
+    })
     try {
-      return await saveExport(useSession.getState, { ...request, jobId }, onProgress)
+      return await ipc.export.save({ ...request, jobId })
     } catch (error) {
       console.error('[ketrel] export failed', error)
-      tell('The result was not exported', errorText(error))
+      tellFailure(errorText(error))
       return undefined
     } finally {
+      unsubscribe()
       clearTimeout(timer)
+      leavePrimary?.()
       set({ job: null })
     }
   },

@@ -61,7 +61,7 @@ test('a failure is told, and the next export may start', async () => {
 })
 
 test('the export of a table goes on when what waits behind it is cancelled, and has a cancel of its own', async () => {
-  const { jobs, bridge, session } = await openJobs()
+  const { jobs, bridge, session, toasts } = await openJobs()
   const { executingTabId } = await import('../../store/query/primary-requests')
   const { createEntityActions } = await import('../../sidebar/tree/entity-actions')
   await session.getState().connectSaved('a')
@@ -77,6 +77,11 @@ test('the export of a table goes on when what waits behind it is cancelled, and 
   await run
   expect(session.getState().tabs.at(-1)?.queryLifecycle.phase).toBe('cancelled')
   expect(executingTabId(session.getState)).toBe(jobId)
+
+  session.setState({ txnState: 'active' })
+  const recovered = { serverVersion: 'PostgreSQL 16.2', engine: 'postgres', attempts: 1 } as const
+  session.getState().handleConnectionRecovered({ ...recovered, connectionGen: 7 })
+  expect(toasts()).toEqual([['The open transaction ended with the connection', expect.anything()]])
 
   void jobs.getState().cancel()
   expect((await bridge.held('export.cancel')).args).toEqual([jobId])

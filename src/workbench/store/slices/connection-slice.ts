@@ -29,7 +29,7 @@ import { suspendRecoveryJournal } from '../recovery/recovery-journal'
 import { adoptConnectionTabs } from '../recovery/adopt-connection-tabs'
 import { clearTabResults, settleRuns } from '../query/clear-tab-results'
 import { restoreRole } from '../query/restore-role'
-import { executingTabId, unseenWork } from '../query/primary-requests'
+import { executingRequest, unseenWork } from '../query/primary-requests'
 import { safeRunPending } from '../session/safe-run-state'
 import { withoutPassword } from './saved-connections-slice'
 import { schemaToStartIn } from './schema-slice'
@@ -311,8 +311,10 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     handleConnectionRecovered({ connectionId, serverVersion, connectionGen }) {
       const { activeConfig, activeRole, txnState, safeRun } = get()
       if (connectionId !== undefined && connectionId !== activeConfig?.id) return
-      // Says nothing if a running statement or a Safe Run met the loss: those report it themselves.
-      const isTold = safeRunPending(safeRun) || executingTabId(get) !== undefined
+      // Says nothing if a running statement or a Safe Run met the loss: those report it themselves. An export only says
+      // that its file is incomplete.
+      const running = executingRequest(get())
+      const isTold = safeRunPending(safeRun) || (running !== undefined && !running.released)
       if (txnState !== 'none' && !isTold) tellLostTransaction()
       set({
         connectionState: 'connected',

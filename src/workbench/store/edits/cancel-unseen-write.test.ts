@@ -55,3 +55,23 @@ test('a commit that is still being prepared is cancelled once it is sent', async
   endCommit()
   await cancelling
 })
+
+test('rows that nobody waits for any more do not make the change of their table count as cancelled', async () => {
+  const { session, bridge } = await openSessionStore()
+  const { sendForTab, wasCancelled } = await import('../query/primary-requests')
+  const { giveUpTable } = await import('../query/cancel-in-turn')
+  await session.getState().connectSaved('a')
+  vi.useFakeTimers()
+  let endChange = () => {}
+  const change = new Promise<void>((end) => (endChange = end))
+  void sendForTab(session.getState, 'table', () => change, 'write')
+  const rows = sendForTab(session.getState, 'table', () => change)
+  giveUpTable(session.getState, 'table')
+  await vi.advanceTimersByTimeAsync(1_000)
+  expect(wasCancelled('table')).toBe(false) // or the reason why it fails would not be shown
+  endChange()
+  await rows
+  await vi.advanceTimersByTimeAsync(1_000)
+  expect(bridge.calls.filter(({ name }) => name === 'query.cancel')).toEqual([])
+  vi.useRealTimers()
+})

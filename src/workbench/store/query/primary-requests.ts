@@ -121,7 +121,6 @@ export function requestOf({ activeConfig }: Session, tabId: string): PrimaryRequ
 
 /** For a request that has to wait: if it isn't sent yet, it never will be. */
 export function withdraw(request: PrimaryRequest): void {
-  noteCancelled(request)
   givenUp.add(request)
   waiting.get(request)?.()
 }

@@ -65,6 +65,19 @@ test('a script goes no further than the rollback that took its role away for goo
   expect(await currentRole()).toBe('postgres')
 })
 
+test('what was pressed before a role was chosen does not run as that role', async () => {
+  const session = await connected()
+  const { takePrimary } = await import('../query/primary-requests')
+  const { runQuery, setActiveRole } = session.getState()
+  const endExport = takePrimary(session.getState, 'export')
+  const run = runQuery({ sql: 'SELECT current_user' })
+  const taken = setActiveRole(role)
+  endExport()
+  await Promise.all([run, taken])
+  expect(session.getState().tabs[0]?.queryResult?.rows).toEqual([['postgres']])
+  expect(await currentRole()).toBe(role)
+})
+
 test('only a listed role is taken', async () => {
   const session = await connected()
   const { setActiveRole } = session.getState()

@@ -44,7 +44,7 @@ export const createRolesSlice: SliceOf<RolesSlice> = (set, get, store) => {
       try {
         if (role !== null && !availableRoles.includes(role))
           throw new Error(`unknown role: ${role}`)
-        await takeRole(role)
+        await takeRole(get, role)
         if (!isSameSession()) return
         if (get().txnState !== 'none') changedInTransaction = true
         set({ activeRole: role, roleError: null })

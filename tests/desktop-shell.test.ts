@@ -131,10 +131,16 @@ test('a window that is closed as soon as it shows ends the application quietly',
 test('a page that is stopped on its way is loaded again', async () => {
   const { page } = await start()
   const devTools = await page.context().newCDPSession(page)
-  for (const part of ['**/index.html', '**/first-paint.js']) {
+  // Ketrel answers for the page as well, and of all who listen the last to come is asked first.
+  let isHeld = false
+  devTools.on('Fetch.requestPaused', ({ requestId }) => {
+    if (isHeld) void devTools.send('Fetch.continueRequest', { requestId })
+    isHeld = true // the first gets no answer
+  })
+  for (const urlPattern of ['*/index.html', '*/first-paint.js']) {
     await page.waitForLoadState()
-    let isHeld = false
-    await page.route(part, () => void (isHeld = true), { times: 1 }) // it gets no answer
+    isHeld = false
+    await devTools.send('Fetch.enable', { patterns: [{ urlPattern }] })
     await leave(page, 'about:blank')
     await vi.waitUntil(() => isHeld)
     // As Escape does. The browser takes it only once it has left the former page.

@@ -90,7 +90,7 @@ test.each(Object.entries(engines))('on %s', async (engine, prepare) => {
         // The names of columns come with the rows; without both, neither is there.
         const isSql = !(engine in reads)
         if (isSql || rows || !names) expect(sent.includes('nickname'), consent).toBe(names || rows)
-        expect(sent.includes('4711'), consent).toBe(isSql && names) // the open tab
+        expect(sent.includes('id = 4711'), consent).toBe(isSql && names) // the open tab
       }
     }
   } finally {

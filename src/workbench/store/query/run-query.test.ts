@@ -118,6 +118,21 @@ test.each([
   expect(tab(id)).toMatchObject({ queryError: message, queryLifecycle: { phase } })
 })
 
+test('a statement that waits does not run once its transaction is lost', async () => {
+  const { session, bridge, open, tab, countOf } = await connected()
+  session.setState({ txnState: 'active' })
+  open('select pg_sleep(9)')
+  void session.getState().runQuery()
+  const running = await bridge.held('query.run')
+  const queued = open('insert into t values (1)')
+  void session.getState().runQuery()
+  const recovered = { serverVersion: 'PostgreSQL 16.2', engine: 'postgres', attempts: 1 } as const
+  session.getState().handleConnectionRecovered({ ...recovered, connectionGen: 7 })
+  running.fail('Connection lost', 'undone')
+  await vi.waitFor(() => expect(tab(queued).queryError).toContain('has ended with its connection'))
+  expect([tab(queued).queryRunState, countOf('query.run')]).toEqual(['idle', 1])
+})
+
 test('cancelling a table that waits behind a statement stops the table alone', async () => {
   const { session, bridge, open, tab, countOf } = await connected()
   const sqlTab = open('select pg_sleep(9)')

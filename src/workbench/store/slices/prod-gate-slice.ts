@@ -2,6 +2,7 @@
 // else that needs a confirmation runs: of two questions at once, one would be answered by mistake.
 
 import { sameConnection } from '../../../shared/recovery/same-target'
+import { hasLostTransaction, TRANSACTION_ENDED } from '../query/lost-transaction'
 import { opensAnother } from '../query/opens-another'
 import { evaluateGate } from '../safe-mode/evaluate-gate'
 import { activeTab } from '../tabs/patch-tab'
@@ -84,17 +85,13 @@ export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
 
 /** Why what was confirmed must not run any more. A lost session that was opened again is as good as before. */
 function refusalNow({ askedIn }: ProdGate, session: Session): string | undefined {
-  const { activeConfig, connectionGen } = session
+  const { activeConfig } = session
   const isSame =
     activeConfig === askedIn.activeConfig || sameConnection(activeConfig, askedIn.activeConfig)
   if (!isSame || opensAnother(session)) {
     return 'The connection that you were asked about is no longer open.'
   }
-  // Without its transaction, it would be saved at once.
-  const isTransactionLost = askedIn.txnState !== 'none' && askedIn.connectionGen !== connectionGen
-  return isTransactionLost
-    ? 'The transaction in which it would have run has ended with its connection.'
-    : undefined
+  return hasLostTransaction(askedIn, session) ? TRANSACTION_ENDED : undefined
 }
 
 /**

@@ -24,6 +24,7 @@ import { executingTabId, sendForTab, TRANSACTION, wasCancelled } from '../query/
 import { createPrimaryLane } from '../query/primary-lane'
 import { armProdGate } from '../safe-mode/arm-prod-gate'
 import { classifyFailure, holdsPrimary, isBusyPhase, phaseLabel } from '../session/query-lifecycle'
+import { hasLostTransaction, TRANSACTION_ENDED } from '../query/lost-transaction'
 import { notRun, reopenToRun } from '../query/not-run'
 import { FRESH_GRID, runStatements } from '../query/run-statements'
 import { resolveRunTarget, trustedCaret, type RunTarget } from '../query/run-target'
@@ -188,8 +189,12 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       ...resultPatch([], 0),
       queryNotices: [],
     })
-    const { activeConfig: session } = get()
+    const askedIn = get()
+    const { activeConfig: session } = askedIn
     if (mustWait && !(await lane.waitForTurn({ id: tab.id, queryGeneration: generation }))) return
+    if (hasLostTransaction(askedIn, get())) {
+      return patchTabById(set, tab.id, notRun(TRANSACTION_ENDED))
+    }
     const values = tab.queryVars ?? {}
     await runStatements(set, get, { tabId: tab.id, generation, session, target, values })
   }

@@ -1,0 +1,13 @@
+// What was asked for within a transaction, and had to wait, must not run when that has ended with its connection: by
+// itself it would be saved at once.
+
+import type { Session } from '../session/session'
+
+export const TRANSACTION_ENDED =
+  'The transaction in which it would have run has ended with its connection.'
+
+type OfTransaction = Pick<Session, 'txnState' | 'connectionGen'>
+
+export function hasLostTransaction(askedIn: OfTransaction, now: OfTransaction): boolean {
+  return askedIn.txnState !== 'none' && askedIn.connectionGen !== now.connectionGen
+}

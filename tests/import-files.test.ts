@@ -83,6 +83,27 @@ test('a new table gets the types of its values, and opens', async () => {
   ])
 })
 
+test('an import that waits behind a statement can be cancelled, and never begins', async () => {
+  const { page } = app
+  await page.keyboard.press('Control+t')
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.insertText('select pg_sleep(600)')
+  await page.keyboard.press('Control+Enter')
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('import into')
+  await page.keyboard.press('Enter')
+  await choose('waits.csv', ['body', 'never'])
+  await button('Import').click()
+  await button('Cancel import').click()
+  await page.getByText('Cancelled before it finished.').waitFor()
+  await sql(
+    `SELECT pg_cancel_backend(pid) FROM pg_stat_activity WHERE query = 'select pg_sleep(600)'`,
+  )
+  await page.keyboard.press('Escape')
+  await page.getByText('canceling statement due to user request').first().waitFor()
+  expect(await sql(`SELECT to_regclass('waits')`)).toEqual([{ to_regclass: null }])
+})
+
 test('a file goes into a table that is there, without the columns that the server fills', async () => {
   const { page } = app
   await page.getByRole('treeitem', { name: 'notes' }).click({ button: 'right' })

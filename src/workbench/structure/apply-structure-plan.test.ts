@@ -56,14 +56,10 @@ test('a plan that is cancelled while the table is looked at does not run, and th
   const { session, apply, called } = await connected()
   const { sendForTab } = await import('../store/query/primary-requests')
   const { cancelUnseenWrite } = await import('../store/edits/cancel-unseen-write')
-  let endQuery = () => {}
-  const query = () => new Promise<void>((end) => (endQuery = end))
-  void sendForTab(session.getState, 'query', query) // the look waits behind it
   const look = async () => {
     void cancelUnseenWrite(session.getState, 't')
     void sendForTab(session.getState, 't', async () => {}) // the table's rows are read again
-    endQuery() // the look is over before a cancel could reach it
-    return undefined
+    return undefined // before a cancel could reach it
   }
   const findObstacle = () => sendForTab(session.getState, 't', look, 'write')
   expect(await apply(adds, { findObstacle })).toMatchObject({

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../../tests/support/session-store'
 import type { PendingEdit } from '../session/pending-edit'
 
-test('a named change is cancelled when its turn comes, and not the one before it', async () => {
+test('a named change is cancelled, or never sent while it waits, and the one before it goes on', async () => {
   const { session, bridge } = await openSessionStore({ 'query.cancel': () => 'sent' })
   const { sendForTab } = await import('../query/primary-requests')
   const { cancelUnseenWrite } = await import('./cancel-unseen-write')
@@ -12,18 +12,22 @@ test('a named change is cancelled when its turn comes, and not the one before it
   let endCommit = () => {}
   const commit = new Promise<void>((end) => (endCommit = end))
   const committed = sendForTab(session.getState, 'tab', () => commit, 'write')
-  let endRoles = () => {}
-  const roles = new Promise<void>((end) => (endRoles = end))
-  const changed = sendForTab(session.getState, 'roles', () => roles, 'write')
-
-  const cancelling = cancelUnseenWrite(session.getState, 'roles')
-  await vi.advanceTimersByTimeAsync(1_000)
-  expect(cancels()).toBe(0)
+  const sendRoles = vi.fn<() => Promise<void>>()
+  const waiting = sendForTab(session.getState, 'roles', sendRoles, 'write').catch(String)
+  void cancelUnseenWrite(session.getState, 'roles')
+  expect(await waiting).toContain('Cancelled')
   endCommit()
   await committed
   await vi.advanceTimersByTimeAsync(1_000)
+  expect([sendRoles.mock.calls, cancels()]).toEqual([[], 0])
+
+  let endRoles = () => {}
+  const roles = new Promise<void>((end) => (endRoles = end))
+  const changed = sendForTab(session.getState, 'roles', () => roles, 'write')
+  const cancelling = cancelUnseenWrite(session.getState, 'roles')
+  await vi.advanceTimersByTimeAsync(0)
   expect(cancels()).toBe(1)
-  await vi.advanceTimersByTimeAsync(1_000) // the first may have hit a question that came before
+  await vi.advanceTimersByTimeAsync(1_500) // the first may have hit a question that came before
   expect(cancels()).toBe(2)
   endRoles()
   await changed
@@ -65,7 +69,7 @@ test('rows that nobody waits for any more do not make the change of their table 
   let endChange = () => {}
   const change = new Promise<void>((end) => (endChange = end))
   void sendForTab(session.getState, 'table', () => change, 'write')
-  const rows = sendForTab(session.getState, 'table', () => change)
+  const rows = sendForTab(session.getState, 'table', () => change).catch(String)
   giveUpTable(session.getState, 'table')
   await vi.advanceTimersByTimeAsync(1_000)
   expect(wasCancelled('table')).toBe(false) // or the reason why it fails would not be shown

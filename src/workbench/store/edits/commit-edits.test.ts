@@ -397,6 +397,10 @@ test('a commit that is asked for during another one waits, and saves what was st
       .catch(() => {})
   const stored = (table: string) => server.elsewhere(`SELECT n FROM ${table} ORDER BY id`)
   const t = tab().id
+  await store().openTable('public', 'u', { newTab: true })
+  await loaded()
+  const u = tab().id
+  store().setActiveTab(t)
 
   let release = holdCommits()
   edit(0, 'n', '10')
@@ -407,8 +411,7 @@ test('a commit that is asked for during another one waits, and saves what was st
   store().updatePendingInsert(edits()[1]!.id, 'n', '30')
   commits.push(commit())
   edit(0, 'n', '12')
-  await store().openTable('public', 'u', { newTab: true })
-  await loaded()
+  store().setActiveTab(u)
   edit(0, 'n', '10')
   commits.push(commit())
   store().deleteRow(1)
@@ -448,18 +451,17 @@ test('a commit that is asked for during another one waits, and saves what was st
   expect(edits()).toHaveLength(1)
 
   // A rollback would take back what was to be saved before the transaction. Each table says why it is not saved.
-  const u = tab().id
   store().setActiveTab(t)
   edit(1, 'n', 'none')
   release = holdCommits()
   const refused = commit()
   const waiting = store().commitPendingEdits({ tabId: u })
-  let begin = (_state: string) => {}
-  bridge.answers['txn.begin'] = () => new Promise((resolve) => (begin = resolve))
+  delete bridge.answers['txn.begin']
+  await vi.waitFor(() => expect(bridge.calls.at(-1)?.name).toBe('query.commitEditBatch'))
   void store().beginTxn()
   release()
   await refused
-  begin('active')
+  ;(await bridge.held('txn.begin')).answer('active')
   await expect(waiting).rejects.toThrow('A transaction began')
   expect(await stored('u')).toEqual([10])
   expect([...store().pendingEditsErrors.keys()]).toEqual([t, u])
@@ -523,7 +525,10 @@ test.each(engines)(
     isHeld()
     edit(0, 'a', 'mine after all')
     edit(0, 'b', '3')
-    await store().commitPendingEdits()
+    const saved = store().commitPendingEdits() // once the page that is held has come
+    void showPages()
+    showPages = holdPages()
+    await saved
     expect(store().editConflicts).toBeNull()
 
     // Now the row shows what was typed. What is staged on it is compared with the page that follows.

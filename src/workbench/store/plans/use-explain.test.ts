@@ -33,13 +33,12 @@ test('timings of a write are asked for first, and never replaced by a late estim
 
   void explain.getState().analyze()
   session.getState().confirmProdGate()
+  estimate.answer(answer('Late'))
   const analysis = await bridge.held('query.explain')
   expect(analysis.args).toEqual([expect.objectContaining({ analyze: true })])
+  expect(shown().title).not.toBe('Late')
   analysis.answer(answer('Timed'))
   await expect.poll(shown).toEqual({ title: 'Timed', error: null, running: null })
-  estimate.answer(answer('Late'))
-  await new Promise((settled) => setTimeout(settled))
-  expect(shown().title).toBe('Timed')
 })
 
 test('a plan repeats no secret of the variables', async () => {
@@ -89,13 +88,12 @@ test('closing stops the estimate or the analysis, but not the statement that it 
   const statement = new Promise<void>((end) => (endStatement = end))
   const ofTab = sendForTab(session.getState, 'tab', () => statement)
   void explain.getState().analyze()
-  const analysis = await bridge.held('query.explain')
   explain.getState().close()
   await new Promise((settled) => setTimeout(settled, 300))
-  expect(cancels()).toBe(1)
   endStatement()
   await ofTab
-  await expect.poll(cancels).toBe(2)
-  analysis.fail('canceling statement due to user request')
+  await new Promise((settled) => setTimeout(settled, 300))
+  expect(cancels()).toBe(1)
+  expect(bridge.calls.filter(({ name }) => name === 'query.explain')).toHaveLength(2)
   expect(explain.getState()).toMatchObject({ target: null, plan: null, error: null })
 })

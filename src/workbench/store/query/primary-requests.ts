@@ -2,6 +2,8 @@
 // own statement still waits behind another tab's must not send one.
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import { errorWithLoss } from '../../../shared/errors/loss'
+import { hasLostTransaction, TRANSACTION_ENDED } from './lost-transaction'
 import { NOT_SENT, opensAnother } from './opens-another'
 import { CANCELLED_NOTE } from '../session/query-lifecycle'
 import type { Session, SessionGet } from '../session/session'
@@ -11,8 +13,7 @@ export interface PrimaryRequest {
   readonly session: ConnectionConfig | null
   readonly work?: UnseenWork | undefined
   readonly ended?: Promise<void>
-  /** Until then, nothing else is sent: what waits on the page can be cancelled without reaching the server. */
-  readonly released?: Promise<void>
+  readonly released?: Promise<void> // of an export, in place of `ended`
 }
 
 /** Work that no tab shows as running, although leaving the connection or the application ends it. */
@@ -31,8 +32,7 @@ const waiting = new WeakMap<PrimaryRequest, () => void>() // ends the wait of a 
  * Sends a tab's statement to the primary session and keeps note of it until it is answered. Refuses while another
  * connection is being opened: the application would keep the statement until then, and run it there.
  *
- * Waits here for an export and for what was given up before: a late cancel must not hit this statement, and when it is
- * given up as well, it need not be sent at all.
+ * Waits here until all that was sent before is answered: what is given up meanwhile is never sent at all.
  */
 export async function sendForTab<Answer>(
   get: SessionGet,
@@ -43,10 +43,12 @@ export async function sendForTab<Answer>(
   if (opensAnother(get())) throw new Error(NOT_SENT)
   let end!: () => void
   const ended = new Promise<void>((resolve) => (end = resolve))
-  const request = { tabId, session: get().activeConfig, work, ended }
-  const ahead = inFlight.flatMap(
-    (other) => (givenUp.has(other) ? other.ended : other.released) ?? [],
-  )
+  const askedIn = get()
+  const { activeConfig: session } = askedIn
+  const request = { tabId, session, work, ended }
+  const ahead = inFlight
+    .filter((other) => other.session === session)
+    .map((other) => other.ended ?? other.released)
   inFlight = [...inFlight, request]
   if (work) cancelled.delete(tabId)
   try {
@@ -56,7 +58,8 @@ export async function sendForTab<Answer>(
         void Promise.all(ahead).then(() => goOn())
       })
       if (givenUp.has(request)) throw new Error(CANCELLED_NOTE)
-      if (opensAnother(get()) || get().activeConfig !== request.session) throw new Error(NOT_SENT)
+      if (opensAnother(get()) || get().activeConfig !== session) throw new Error(NOT_SENT)
+      if (hasLostTransaction(askedIn, get())) throw errorWithLoss(TRANSACTION_ENDED, 'undone')
     }
     return await send()
   } finally {

@@ -118,6 +118,20 @@ test.each([
   expect(tab(id)).toMatchObject({ queryError: message, queryLifecycle: { phase } })
 })
 
+test('a statement that waits for a save is never sent once it is cancelled', async () => {
+  const { session, open, tab, countOf } = await connected()
+  const { sendForTab } = await import('./primary-requests')
+  let endCommit = () => {}
+  const commit = () => new Promise<void>((end) => (endCommit = end))
+  void sendForTab(session.getState, 'a table with edits', commit, 'write')
+  const cancelled = open('insert into t values (1)')
+  const run = session.getState().runQuery()
+  await session.getState().cancelQuery()
+  await run
+  endCommit()
+  expect([tab(cancelled).queryLifecycle.phase, countOf('query.run')]).toEqual(['cancelled', 0])
+})
+
 test('a statement that waits does not run once its transaction is lost', async () => {
   const { session, bridge, open, tab, countOf } = await connected()
   session.setState({ txnState: 'active' })
@@ -140,13 +154,10 @@ test('cancelling a table that waits behind a statement stops the table alone', a
   const statement = await bridge.held('query.run')
   await session.getState().openTable('public', 'orders')
   const table = session.getState().activeTabId
-  const page = await bridge.held('query.run')
-
   await session.getState().cancelQuery()
   expect(countOf('query.cancel')).toBe(0)
   expect(tab(table).queryLifecycle.phase).toBe('cancelled')
   statement.answer(rows(1))
-  page.answer(rows(2))
   await vi.waitFor(() => expect(tab(sqlTab).queryResult?.rows).toEqual([[1]]))
   expect(tab(table).queryResult).toBeNull()
 })
@@ -255,10 +266,9 @@ test('what the server said before a failure stays with that statement, and with 
   const commit = () => new Promise<void>((end) => (endCommit = end))
   void sendForTab(session.getState, 'a table with edits', commit)
   const behind = session.getState().runQuery()
-  const waiting = await bridge.held('query.run')
   session.getState().appendPgNotice({ message: 'of a trigger' })
   endCommit()
-  waiting.fail('stop')
+  ;(await bridge.held('query.run')).fail('stop')
   await behind
   expect(tab(next).queryLifecycle).not.toHaveProperty('notices')
 

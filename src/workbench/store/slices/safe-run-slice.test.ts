@@ -226,7 +226,7 @@ test('a connection lost during the commit leaves it unknown until the answer com
   expect(run()).toMatchObject({ phase: 'committed', outcomeUnknown: false, error: null })
 })
 
-test('a run that is given up while it waits for another statement is stopped once it begins', async () => {
+test('a run that is given up is never sent while it waits for another statement, and stopped once it runs', async () => {
   const { store, bridge, callsOf } = await connected()
   const { sendForTab } = await import('../query/primary-requests')
   const outcomes = ['nothing-running', 'sent'] // the first comes before the server has begun
@@ -234,11 +234,13 @@ test('a run that is given up while it waits for another statement is stopped onc
   let endOther = () => {}
   const other = sendForTab(store, 'other', () => new Promise<void>((end) => (endOther = end)))
   void store().runSafeRun({ sql: statement, gated: true })
-  const start = await bridge.held('query.safeRun')
   await store().rollbackSafeRun()
-  expect(callsOf('query.cancel')).toHaveLength(0)
   endOther()
   await other
+  void store().runSafeRun({ sql: statement, gated: true })
+  const start = await bridge.held('query.safeRun')
+  expect([callsOf('query.safeRun'), callsOf('query.cancel')]).toMatchObject([[{}], []])
+  await store().rollbackSafeRun()
   await expect.poll(() => callsOf('query.cancel')).toHaveLength(2)
   start.fail('canceling statement due to user request')
 })
@@ -284,8 +286,10 @@ test('on production an ordinary run of a change goes through Safe Run', async ()
   const { store, bridge, run, callsOf } = await connected()
   await store().setConnectionTag('a', 'prod')
   void store().runQuery()
-  expect((await bridge.held('query.safeRun')).args[0]).toMatchObject({ sql: statement })
+  const safeRun = await bridge.held('query.safeRun')
+  expect(safeRun.args[0]).toMatchObject({ sql: statement })
   await store().dismissSafeRun()
+  safeRun.fail('canceling statement due to user request')
   await store().changeSettings(() => ({ connectionAlwaysSafeRun: { a: false } }))
   void store().runQuery()
   await bridge.held('query.run')

@@ -232,11 +232,13 @@ test('a table that one has clicked past is given up, and those in between are ne
   await new Promise((resolve) => setTimeout(resolve, 700))
   expect(callsOf('query.cancel')).toHaveLength(1)
   big.fail('given up')
-  expect((await bridge.held('query.run')).args[0]).toContain('OFFSET 150')
+  const last = await bridge.held('query.run')
+  expect(last.args[0]).toContain('OFFSET 150')
 
   const { sendForTab } = await import('../query/primary-requests')
   const { id } = activeTab(session.getState())!
   const saved = sendForTab(session.getState, id, () => Promise.resolve('saved'), 'write')
   session.getState().closeTab(id)
+  last.fail('given up')
   expect(await saved).toBe('saved')
 })

@@ -147,6 +147,25 @@ test('a statement that waits does not run once its transaction is lost', async (
   expect([tab(queued).queryRunState, countOf('query.run')]).toEqual(['idle', 1])
 })
 
+test('what has not begun when the user rolls back is not saved by itself afterwards', async () => {
+  const { session, bridge, open, tab, countOf } = await connected()
+  session.setState({ txnState: 'active' })
+  const script = open('insert into t values (1); insert into t values (2)')
+  void session.getState().runQuery({ all: true })
+  const running = await bridge.held('query.run')
+  const queued = open('insert into t values (3)')
+  void session.getState().runQuery()
+  void session.getState().rollbackTxn()
+  running.answer(rows(0))
+  ;(await bridge.held('txn.rollback')).answer('none')
+  await vi.waitFor(() => expect(tab(queued).queryError).toContain('You rolled back'))
+  expect(tab(script).queryError).toBe('You rolled back. 1 of 2 statements ran; the rest did not.')
+  expect(countOf('query.run')).toBe(1)
+
+  void session.getState().runQuery()
+  await bridge.held('query.run')
+})
+
 test('cancelling a table that waits behind a statement stops the table alone', async () => {
   const { session, bridge, open, tab, countOf } = await connected()
   const sqlTab = open('select pg_sleep(9)')

@@ -27,6 +27,7 @@ import {
   reduceLifecycle,
   type QueryLifecycle,
 } from '../session/query-lifecycle'
+import { notRun } from './not-run'
 import { writtenStatements, type RunTarget } from './run-target'
 import { sendStatement } from './send-statement'
 import type { SessionGet, SessionSet } from '../session/session'
@@ -41,13 +42,14 @@ export interface TabRun {
   readonly session: ConnectionConfig | null // this very record, for as long as the connection is open
   readonly target: RunTarget
   readonly values: VariableValues
+  readonly isRolledBack: () => boolean // by the user, since the run was asked for
 }
 
 const NOT_SENT = 'Another connection was being opened, so this statement did not run.'
 const SHOWN_ONE_BY_ONE = 3 // statements; for later ones, drawing may wait
 
 export async function runStatements(set: SessionSet, get: SessionGet, run: TabRun): Promise<void> {
-  const { tabId, generation, session, target, values } = run
+  const { tabId, generation, session, target, values, isRolledBack } = run
   const engine = session?.engine
   const statements = writtenStatements(target.sql, engine)
   const total = statements.length
@@ -73,6 +75,11 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
           const lifecycle = { ...failedLifecycle(tab, statement.text, message), message }
           return { ...failure(tab, statement), queryLifecycle: lifecycle, queryError: message }
         })
+        return index
+      }
+      if (index > 0 && isRolledBack()) {
+        const message = `You rolled back. ${index} of ${total} statements ran; the rest did not.`
+        publish(() => ({ ...SETTLED, ...notRun(message) }))
         return index
       }
       if (!ownTab() || get().activeConfig !== session) {

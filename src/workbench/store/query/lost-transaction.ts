@@ -12,15 +12,15 @@ export function hasLostTransaction(askedIn: OfTransaction, now: OfTransaction): 
   return askedIn.txnState !== 'none' && askedIn.connectionGen !== now.connectionGen
 }
 
-let rollbacks = 0
+let undone = { why: '' } // another one for each transaction
 
-/** For the button: SQL that was run before it was pressed, and has not begun by then, is not sent any more. */
-export function noteRollback(): void {
-  rollbacks++
+/** SQL that was run before, and has not begun by now, is not sent any more, whether the transaction was open yet or not. */
+export function noteUndoneTransaction(why: string): void {
+  undone = { why }
 }
 
-/** Returns whether the user has rolled back since. */
-export function watchRollback(): () => boolean {
-  const before = rollbacks
-  return () => rollbacks !== before
+/** Returns the reason if a transaction has been undone since. */
+export function watchTransaction(): () => string | undefined {
+  const before = undone
+  return () => (undone === before ? undefined : undone.why)
 }

@@ -134,12 +134,12 @@ test('a statement that waits for a save is never sent once it is cancelled', asy
 
 test('a statement that waits does not run once its transaction is lost', async () => {
   const { session, bridge, open, tab, countOf } = await connected()
-  session.setState({ txnState: 'active' })
   open('select pg_sleep(9)')
   void session.getState().runQuery()
   const running = await bridge.held('query.run')
   const queued = open('insert into t values (1)')
   void session.getState().runQuery()
+  session.setState({ txnState: 'active' }) // by a BEGIN that waited before it
   const recovered = { serverVersion: 'PostgreSQL 16.2', engine: 'postgres', attempts: 1 } as const
   session.getState().handleConnectionRecovered({ ...recovered, connectionGen: 7 })
   running.fail('Connection lost', 'undone')
@@ -159,7 +159,9 @@ test('what has not begun when the user rolls back is not saved by itself afterwa
   running.answer(rows(0))
   ;(await bridge.held('txn.rollback')).answer('none')
   await vi.waitFor(() => expect(tab(queued).queryError).toContain('You rolled back'))
-  expect(tab(script).queryError).toBe('You rolled back. 1 of 2 statements ran; the rest did not.')
+  expect(tab(script).queryError).toBe(
+    'You rolled back meanwhile. 1 of 2 statements ran; the rest did not.',
+  )
   expect(countOf('query.run')).toBe(1)
 
   void session.getState().runQuery()

@@ -42,14 +42,14 @@ export interface TabRun {
   readonly session: ConnectionConfig | null // this very record, for as long as the connection is open
   readonly target: RunTarget
   readonly values: VariableValues
-  readonly isRolledBack: () => boolean // by the user, since the run was asked for
+  readonly whyUndone: () => string | undefined // of a transaction, since the run was asked for
 }
 
 const NOT_SENT = 'Another connection was being opened, so this statement did not run.'
 const SHOWN_ONE_BY_ONE = 3 // statements; for later ones, drawing may wait
 
 export async function runStatements(set: SessionSet, get: SessionGet, run: TabRun): Promise<void> {
-  const { tabId, generation, session, target, values, isRolledBack } = run
+  const { tabId, generation, session, target, values, whyUndone } = run
   const engine = session?.engine
   const statements = writtenStatements(target.sql, engine)
   const total = statements.length
@@ -77,8 +77,9 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
         })
         return index
       }
-      if (index > 0 && isRolledBack()) {
-        const message = `You rolled back. ${index} of ${total} statements ran; the rest did not.`
+      const why = whyUndone()
+      if (index > 0 && why !== undefined) {
+        const message = `${why} ${index} of ${total} statements ran; the rest did not.`
         publish(() => ({ ...SETTLED, ...notRun(message) }))
         return index
       }

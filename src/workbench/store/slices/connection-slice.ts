@@ -29,6 +29,7 @@ import { suspendRecoveryJournal } from '../recovery/recovery-journal'
 import { adoptConnectionTabs } from '../recovery/adopt-connection-tabs'
 import { clearTabResults, settleRuns } from '../query/clear-tab-results'
 import { restoreRole } from '../query/restore-role'
+import { noteUndoneTransaction, TRANSACTION_ENDED } from '../query/lost-transaction'
 import { executingRequest, unseenWork } from '../query/primary-requests'
 import { safeRunPending } from '../session/safe-run-state'
 import { withoutPassword } from './saved-connections-slice'
@@ -315,7 +316,10 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
       // that its file is incomplete.
       const running = executingRequest(get())
       const isTold = safeRunPending(safeRun) || (running !== undefined && !running.released)
-      if (txnState !== 'none' && !isTold) tellLostTransaction()
+      if (txnState !== 'none') {
+        noteUndoneTransaction(TRANSACTION_ENDED)
+        if (!isTold) tellLostTransaction()
+      }
       set({
         connectionState: 'connected',
         isLostScreenKept: false,

@@ -24,12 +24,7 @@ import { executingTabId, sendForTab, TRANSACTION, wasCancelled } from '../query/
 import { createPrimaryLane } from '../query/primary-lane'
 import { armProdGate } from '../safe-mode/arm-prod-gate'
 import { classifyFailure, holdsPrimary, isBusyPhase, phaseLabel } from '../session/query-lifecycle'
-import {
-  hasLostTransaction,
-  noteRollback,
-  TRANSACTION_ENDED,
-  watchRollback,
-} from '../query/lost-transaction'
+import { noteUndoneTransaction, watchTransaction } from '../query/lost-transaction'
 import { notRun, reopenToRun } from '../query/not-run'
 import { FRESH_GRID, runStatements } from '../query/run-statements'
 import { resolveRunTarget, trustedCaret, type RunTarget } from '../query/run-target'
@@ -48,7 +43,6 @@ const TOAST_MS = 6_000
 const CANNOT_TELL_LOST_ROWS =
   'Nothing ran: clearing a table can delete rows of others, and which ones could not be read. To clear it ' +
   'without that, run “PRAGMA foreign_keys = OFF” first.'
-const ROLLED_BACK = 'You rolled back before its turn came. Run it again if you still want it.'
 const KEPT_LAYOUT =
   'The text stays as it is: it is laid out already, or holds something that Beautify cannot read.'
 
@@ -195,16 +189,13 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       ...resultPatch([], 0),
       queryNotices: [],
     })
-    const askedIn = get()
-    const { activeConfig: session } = askedIn
-    const isRolledBack = watchRollback()
+    const { activeConfig: session } = get()
+    const whyUndone = watchTransaction()
     if (mustWait && !(await lane.waitForTurn({ id: tab.id, queryGeneration: generation }))) return
-    if (hasLostTransaction(askedIn, get())) {
-      return patchTabById(set, tab.id, notRun(TRANSACTION_ENDED))
-    }
-    if (isRolledBack()) return patchTabById(set, tab.id, notRun(ROLLED_BACK))
+    const why = whyUndone()
+    if (why !== undefined) return patchTabById(set, tab.id, notRun(why))
     const values = tab.queryVars ?? {}
-    const run = { tabId: tab.id, generation, session, target, values, isRolledBack }
+    const run = { tabId: tab.id, generation, session, target, values, whyUndone }
     await runStatements(set, get, run)
   }
 
@@ -248,7 +239,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     failureTitle: string,
   ): Promise<void> {
     const isCommit = verb === 'commit'
-    if (verb === 'rollback') noteRollback()
+    if (verb === 'rollback') noteUndoneTransaction('You rolled back meanwhile.')
     if (isCommit) set({ isCommittingTxn: true })
     try {
       const work = isCommit ? 'commit' : undefined

@@ -371,6 +371,21 @@ test('what still waits while the user connects elsewhere never runs there', asyn
   for (const id of [script, queued]) expect(tab(id).queryError).toContain('did not run')
 })
 
+test('that a transaction was not committed is no longer said once it is', async () => {
+  const { session, bridge } = await connected()
+  const { useUpdateToasts } = await import('../use-update-toasts')
+  const told = () => useUpdateToasts.getState().toasts.map(({ title }) => title)
+  session.setState({ txnState: 'active' })
+  const failing = session.getState().commitTxn()
+  ;(await bridge.held('txn.commit')).fail('canceling statement due to user request')
+  await failing
+  expect(told()).toEqual(['The transaction was not committed'])
+  const commit = session.getState().commitTxn()
+  ;(await bridge.held('txn.commit')).answer('none')
+  await commit
+  expect(told()).toEqual([])
+})
+
 test('that a commit was saved in spite of its cancel is said until the next transaction', async () => {
   const { session, bridge } = await connected()
   const { useUpdateToasts } = await import('../use-update-toasts')

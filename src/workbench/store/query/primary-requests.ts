@@ -22,6 +22,8 @@ export type UnseenWork = 'read' | 'write' | 'import' | 'commit' // of a transact
 /** Sends what begins and ends the user's transaction. */
 export const TRANSACTION = 'transaction'
 
+const SESSION_LEFT = 'The connection was left before this started, so it was not sent.'
+
 // In the order in which they were sent, which is the order in which they are executed.
 let inFlight: readonly PrimaryRequest[] = []
 const cancelled = new Set<string>()
@@ -58,7 +60,9 @@ export async function sendForTab<Answer>(
         void Promise.all(ahead).then(() => goOn())
       })
       if (givenUp.has(request)) throw new Error(CANCELLED_NOTE)
-      if (opensAnother(get()) || get().activeConfig !== session) throw new Error(NOT_SENT)
+      // What was ahead may have ended because the user left the session, and this with it.
+      const isLeft = get().connectionState === 'connecting' || get().activeConfig !== session
+      if (isLeft) throw new Error(SESSION_LEFT)
       if (hasLostTransaction(askedIn, get())) throw errorWithLoss(TRANSACTION_ENDED, 'undone')
     }
     return await send()

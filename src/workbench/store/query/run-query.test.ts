@@ -132,6 +132,24 @@ test('a statement that waits for a save is never sent once it is cancelled', asy
   expect([tab(cancelled).queryLifecycle.phase, countOf('query.run')]).toEqual(['cancelled', 0])
 })
 
+test('a statement that waits for a save is never sent once the user reconnects because that hangs', async () => {
+  const { session, bridge, open, countOf } = await connected()
+  const { sendForTab } = await import('./primary-requests')
+  let endCommit = () => {}
+  const commit = () => new Promise<void>((end) => (endCommit = end))
+  void sendForTab(session.getState, 'a table with edits', commit, 'write')
+  open('insert into t values (1)')
+  bridge.answers['query.run'] = () => changed
+  const run = session.getState().runQuery()
+  delete bridge.answers['vault.connectById']
+  void session.getState().connectSaved('a')
+  void session.getState().resolveConnectionAction('discard')
+  await bridge.held('vault.connectById')
+  endCommit()
+  await run
+  expect(countOf('query.run')).toBe(0)
+})
+
 test('a statement that waits does not run once its transaction is lost', async () => {
   const { session, bridge, open, tab, countOf } = await connected()
   open('select pg_sleep(9)')

@@ -22,6 +22,7 @@ export function describeLoss(
     pendingEdits,
     safeRunPending,
     committing,
+    importing,
     runningQuery,
     structureChanges = 0,
     unsavedSqlTabs = 0,
@@ -48,7 +49,7 @@ export function describeLoss(
   if (anyJobRunning() && !reloads) {
     losses.push('a backup or restore that is still running (it will be cancelled)')
   }
-  if (anyImportRunning()) {
+  if (importing || anyImportRunning()) {
     losses.push('an import that is still running (it will be cancelled)')
   }
   if (unsavedSqlTabs > 0) {

@@ -8,6 +8,7 @@ export const AppUnsavedState = z.object({
   runningQuery: z.boolean().optional(),
   safeRunPending: z.boolean().optional(),
   committing: z.boolean().optional(), // a transaction or a Safe Run, which may be saved by now
+  importing: z.boolean().optional(), // or about to, once the connection is free
   structureChanges: z.int().min(0).optional(), // staged for tables and not applied
   unsavedSqlTabs: z.int().min(0).optional(), // only tabs that a restart would not bring back
   unsavedSqlNames: z.array(z.string()).optional(), // of the first of these tabs

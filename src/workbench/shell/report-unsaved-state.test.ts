@@ -34,4 +34,11 @@ test('the application hears of a change of what would be lost, and of nothing el
     unsavedSqlTabs: 1,
     unsavedSqlNames: ['query-1.sql'],
   })
+
+  // Only the page knows of an import that waits for the connection.
+  const { sendForTab } = await import('../store/query/primary-requests')
+  void sendForTab(session.getState, 'a table', () => new Promise(() => {}))
+  void sendForTab(session.getState, 'import', () => new Promise(() => {}), 'import')
+  session.setState({ txnState: 'none' })
+  expect(reports()[3]).toMatchObject({ runningQuery: false, importing: true })
 })

@@ -73,11 +73,10 @@ function unsavedState(session: Session): AppUnsavedState {
       // Nothing is lost with the rows of a table that are being read.
       session.tabs.some(
         ({ kind, queryRunState }) => kind === 'sql' && queryRunState === 'running',
-      ) ||
-      // The application itself knows about imports.
-      unseenWork(session).some((work) => work !== 'import' && work !== 'commit'),
+      ) || unseenWork(session).some((work) => work !== 'import' && work !== 'commit'),
     safeRunPending: safeRunPending(session.safeRun),
     ...(unseenWork(session).includes('commit') && { committing: true }),
+    ...(unseenWork(session).includes('import') && { importing: true }),
     unsavedSqlTabs: unrestorableDirtyTabs(session),
     ...(unrestorable.length > 0 && { unsavedSqlNames: unrestorable }),
     ...(structureChanges > 0 && { structureChanges }),

@@ -154,7 +154,7 @@ test('clients, settings and passwords of a server', async () => {
   await button(`Kill client ${id}`).click()
   await dialog().getByRole('button', { name: 'Kill client' }).click()
   await dialog().waitFor({ state: 'hidden' })
-  await cell(String(id)).waitFor({ state: 'hidden' })
+  await button(`Kill client ${id}`).waitFor({ state: 'hidden' })
   expect(await other.client('ID')).not.toBe(id) // it had to connect again
 
   const own = page.getByRole('row').filter({ hasText: 'client|list' })

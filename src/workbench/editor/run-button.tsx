@@ -14,7 +14,7 @@ export function RunButton() {
   return (
     <SplitPill>
       <Pill
-        data-runs=""
+        data-runs="after-key"
         disabled={refusal !== undefined}
         title={refusal}
         onClick={() => runCommand('runQuery')}

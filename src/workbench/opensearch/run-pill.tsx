@@ -13,7 +13,13 @@ export interface RunPillProps {
 export function RunPill({ running, disabled = false, onRun }: RunPillProps) {
   const keys = kbd('⏎')
   return (
-    <Pill data-runs="" aria-label="Run" title={`Run (${keys})`} disabled={disabled} onClick={onRun}>
+    <Pill
+      data-runs="after-key"
+      aria-label="Run"
+      title={`Run (${keys})`}
+      disabled={disabled}
+      onClick={onRun}
+    >
       {running ? <Spinner /> : <Play className="fill-accent text-accent" />}
       Run
       <span aria-hidden className="text-12 text-fg-2 @max-[480px]/bar:hidden">

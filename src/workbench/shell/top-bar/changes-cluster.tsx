@@ -92,7 +92,7 @@ export function ChangesCluster() {
         </PopoverContent>
       </Popover>
       <ToolbarButton
-        data-runs=""
+        data-runs="after-key"
         label={label}
         title={failure ?? (count > 0 ? hint : label)}
         disabled={count === 0 || isCommitting}

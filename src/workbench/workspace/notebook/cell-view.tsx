@@ -186,7 +186,7 @@ function RunButton({ cell }: { cell: NotebookCell }) {
     <Button
       type="button"
       size="xs"
-      data-runs=""
+      data-runs="after-key"
       title="Run cell"
       disabled={content.trim() === '' || isRunning(cell)}
       onClick={() => void runCell(id)}

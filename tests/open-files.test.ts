@@ -58,6 +58,7 @@ test('a data file, then an SQLite file', async () => {
 
   // Tab indents, except to leave.
   await keyboard.press('Escape')
+  await keyboard.press('Escape')
   await keyboard.press('Tab')
   await expect.poll(() => app.page.locator(':focus').innerText()).toContain('Run')
 

@@ -14,6 +14,7 @@ import { validated } from './validated'
 const CUT_OFF = 'The connection was lost before the file was complete. Export again.'
 
 export function exportHandlers({ session, settings, shell }: AppContext) {
+  const underWay = new Set<string>() // the files that are being written
   return {
     'ketrel:export:save': async (_sender, sent) => {
       const wanted = validated(ExportSaveRequest, sent)
@@ -29,7 +30,8 @@ export function exportHandlers({ session, settings, shell }: AppContext) {
         filters: [{ name: format.toUpperCase(), extensions: [format] }],
       })
       if (filePath === undefined) return { ok: false, canceled: true }
-      await files.canonicalPath(filePath) // fails when its drive doesn't answer, for which the worker would wait
+      // Fails when its drive doesn't answer, for which the worker would wait.
+      const path = await files.canonicalPath(filePath)
       // The dialog may have been open for long, and the rows must come from where the query was asked.
       if (!rows && (await session.origin())?.connectionId !== connectionId) {
         throw new Error(
@@ -37,11 +39,15 @@ export function exportHandlers({ session, settings, shell }: AppContext) {
         )
       }
 
+      // It has its name only once it is complete, so the dialog has not asked whether to replace it.
+      if (underWay.has(path)) throw new Error('Another export is still being written to this file.')
+
       const csv = format === 'csv' ? settings.read().csvExport : undefined
       const target = { format, filePath, targetTable, insertRules, csv, jobId }
       const request = rows
         ? ({ kind: 'exportRows', ...target, columns, rows } as const)
         : ({ kind: 'exportQuery', ...target, sql: sql!, params, isOfTable } as const)
+      underWay.add(path)
       try {
         const written = await session.callWorker(request, 'exportDone')
         const { rowCount, bytesWritten } = written
@@ -50,6 +56,8 @@ export function exportHandlers({ session, settings, shell }: AppContext) {
         if (hasCode(failure, 'JOB_CANCELLED')) return { ok: false, canceled: true }
         // An export only reads, so nobody has to look what became of the data.
         throw lossOf(failure) ? new Error(CUT_OFF, { cause: failure }) : failure
+      } finally {
+        underWay.delete(path)
       }
     },
     'ketrel:export:cancel': async (_sender, jobId) => {

@@ -56,12 +56,14 @@ test('a whole result is exported to the chosen file', async () => {
   expect(questions).toHaveLength(asked)
 })
 
-test('an export that the user cancels is no failure', async () => {
+test('no export takes the file of another that still runs, and one that the user cancels is no failure', async () => {
   const sql = 'SELECT pg_sleep(0.01) FROM generate_series(1, 100000)'
   choose(join(folder, 'cancelled.csv'))
   const request = { format: 'csv' as const, defaultPath: 'cancelled', columns: [], sql }
   const exported = ask('ketrel:export:save', { ...request, jobId: 'export' })
   await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
+  choose(join(folder, 'cancelled.csv'))
+  await expect(ask('ketrel:export:save', request)).rejects.toThrow('still being written to this')
   await ask('ketrel:export:cancel', 'export')
   await expect(exported).resolves.toEqual({ ok: false, canceled: true })
 })

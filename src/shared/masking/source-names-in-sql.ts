@@ -32,7 +32,7 @@ import {
 import {
   COUNTED,
   holdsValue,
-  listsPrivateValues,
+  namesPrivateValues,
   saysNothing,
   sensitiveKindByName,
 } from './sensitive-name'
@@ -121,7 +121,7 @@ function withSourcesAs<Result extends Pick<QueryResult, 'columns'>>(
           saysNothing(name) ? sources.tablesWith(name) : [],
         )
     found.push(
-      ...tables.filter(listsPrivateValues).map((name) => ({ name, use: 'beside' as const })),
+      ...tables.filter(namesPrivateValues).map((name) => ({ name, use: 'beside' as const })),
     )
     const others = found.filter(({ name, use }) => use !== undefined || name !== column.name)
     return others.length > 0 ? { ...column, sources: others } : column

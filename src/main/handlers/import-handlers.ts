@@ -12,7 +12,6 @@ import {
 import type { AppContext } from '../app-context'
 import { buildImportPreview } from '../imports/build-import-preview'
 import { allowImportPath, assertPicked } from '../imports/import-files'
-import { whileImporting } from '../imports/imports-under-way'
 import { readHead } from '../imports/read-head'
 import type { Handlers } from './register-handlers'
 import { READ_ONLY_MESSAGE } from './structure-handlers'
@@ -58,9 +57,7 @@ export function importHandlers({ session, audit, shell, settings }: AppContext) 
         audit.recordAuditStatements(origin, [statement])
       }
       try {
-        const { result } = await whileImporting(() =>
-          session.callWorker({ kind: 'importRun', job }, 'importResult'),
-        )
+        const { result } = await session.callWorker({ kind: 'importRun', job }, 'importResult')
         record(failureOf(result), result.rowsImported)
         return result
       } catch (error) {

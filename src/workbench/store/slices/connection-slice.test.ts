@@ -200,8 +200,18 @@ test('staged edits hold a connect until the user has decided', async () => {
   expect(session.getState().activeConfig?.id).toBe('a')
 
   session.setState({ pendingEditsByTab: new Map([['t', [edit]]]) })
+  const [tab] = session.getState().tabs
+  const running = { phase: 'running', since: 0, startedAt: 0 } as const
+  session.setState({ tabs: [{ ...tab!, kind: 'sql', queryLifecycle: running }] })
+  const discard = () => session.getState().resolveConnectionAction('discard')
   await session.getState().connectSaved('b')
-  await session.getState().resolveConnectionAction('discard')
+  await discard()
+  expect(session.getState().connectionActionGate?.loss).toContain('a query that is still running')
+  session.getState().cancelConnectionAction() // whoever stays keeps the edits
+  expect(session.getState().pendingEditsByTab.size).toBe(1)
+  await session.getState().connectSaved('b')
+  await discard()
+  await discard()
   expect(session.getState()).toMatchObject({
     activeConfig: { id: 'b' },
     connectionActionGate: null,

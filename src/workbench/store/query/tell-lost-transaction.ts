@@ -8,5 +8,6 @@ export function tellLostTransaction(): void {
     title: 'The open transaction ended with the connection',
     detail: 'What was not committed has been rolled back.',
     actions: [],
+    isOfConnection: true,
   })
 }

@@ -232,6 +232,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
       title: 'The changes are not saved yet',
       detail: 'They are part of the open transaction. Commit it before you leave this connection.',
       actions: [],
+      isOfConnection: true,
     })
   }
 
@@ -366,7 +367,6 @@ export function shortVersion(version: string): string {
 
 type Action = ConnectionActionGate & { readonly discardsEdits?: true }
 
-const POOLER_TOAST = 'pooler'
 const toldOfPooler = new Set<string>() // the connections whose user has seen the message
 const noSession = {
   activeConfig: null,
@@ -433,17 +433,15 @@ function beginSession(
     dialogPrefill: null,
     canvasMode: get().canvasMode === 'connections' ? 'database' : get().canvasMode,
   })
-  const { push, dismiss } = useUpdateToasts.getState()
-  dismiss(POOLER_TOAST)
   if (pooling !== 'transaction' || toldOfPooler.has(config.id)) return
   toldOfPooler.add(config.id)
   const lacksPath = splitSqlStatements(config.bootstrapSql ?? '').some(setsSearchPath)
-  push({
-    id: POOLER_TOAST,
+  useUpdateToasts.getState().push({
     tone: lacksPath ? 'warn' : 'info',
     title: lacksPath ? 'The pooler keeps no search_path' : 'A pooler stands before this server',
     detail: lacksPath ? `${PATH_LEFT_OUT} ${POOLED_BY_TRANSACTION}` : POOLED_BY_TRANSACTION,
     actions: [],
+    isOfConnection: true,
   })
 }
 

@@ -89,11 +89,13 @@ test.each(roads)('%s', async (name, slow, configOf) => {
       const rows = async () => (await run('SELECT id, name FROM items ORDER BY id')).rows
 
       const endless = run(slow).catch(String)
-      // A server ignores a cancel that comes before it has begun the statement.
+      const pause = () => new Promise((goOn) => setTimeout(goOn, 1_000))
+      // A cancel that comes before the statement has begun keeps it from starting, or the server ignores it.
       let cancelled: unknown
       while (cancelled === undefined) {
+        await pause()
         await ketrel.query.cancel()
-        cancelled = await Promise.race([endless, new Promise((again) => setTimeout(again, 1_000))])
+        cancelled = await Promise.race([endless, pause()])
       }
 
       const begun = await ketrel.txn.begin()

@@ -36,6 +36,7 @@ test.each([
   const edit = { sql: 'UPDATE things SET name = $1 WHERE id = 1' }
   const updates = Array.from({ length: 20_000 }, (_, index) => ({ ...edit, params: [`n${index}`] }))
   const commit = worker.ask('commitEditBatch', { connectionGen, updates })
+  await worker.ask('ping', { message: 'it has begun by now' })
   while (!(await worker.ask('cancel', {})).delivered);
   await expect(commit).rejects.toThrow('The commit was cancelled. Nothing was saved.')
   expect((await worker.query('SELECT name FROM things')).rows).toEqual([['as it was']])

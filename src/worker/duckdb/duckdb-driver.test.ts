@@ -333,6 +333,7 @@ describe('a long statement', () => {
     await expect.poll(() => worker.ask('cancelAux', {})).toMatchObject({ delivered: true })
     await expect(sideRead).rejects.toThrow(cancelled)
     const plan = worker.ask('explain', { sql: endless, analyze: true })
+    await worker.ask('ping', { message: 'it has begun by now' })
     await expect.poll(() => worker.ask('cancel', {})).toMatchObject({ delivered: true })
     await expect(plan).rejects.toThrow(cancelled)
     expect(await worker.ask('cancel', {})).toMatchObject({ delivered: false })

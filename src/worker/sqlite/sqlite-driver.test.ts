@@ -189,15 +189,18 @@ describe('a long statement', () => {
   test('is not stopped at the price of earlier changes', async () => {
     await worker.ask('beginTxn', {})
     const first = worker.query(count) // nothing is lost yet, and the transaction stays open
+    await worker.ask('ping', { message: 'it has begun by now' })
     await expect.poll(() => worker.ask('cancel', {})).toMatchObject({ delivered: true })
     await expect(first).rejects.toThrow(cancelled)
     await worker.query('DELETE FROM items WHERE id = 1')
     expect(inFile('SELECT count(*) FROM items')).toEqual([[3]])
     const rows = worker.query(`${endless} SELECT x FROM n WHERE x % 2000 = 0`)
+    await worker.ask('ping', { message: 'it has begun by now' })
     await expect.poll(() => worker.ask('cancel', {})).toMatchObject({ delivered: true })
     await expect(rows).rejects.toThrow(cancelled)
     expect(await rowsOf('SELECT id FROM items')).toEqual([[2], [3]])
     void worker.query(count)
+    await worker.ask('ping', { message: 'it has begun by now' })
     await expect
       .poll(() => worker.ask('cancel', {}))
       .toMatchObject({ delivered: false, failed: true })
@@ -208,11 +211,13 @@ describe('a long statement', () => {
     await worker.query(`VACUUM INTO '${other}'`)
     await worker.query(`ATTACH '${other}' AS other`)
     const first = worker.query(count)
+    await worker.ask('ping', { message: 'it has begun by now' })
     await expect.poll(() => worker.ask('cancel', {})).toMatchObject({ delivered: true })
     await expect(first).rejects.toThrow(cancelled)
     expect(await rowsOf('SELECT count(*) FROM other.items')).toEqual([[3]])
     await worker.query('CREATE TEMP TABLE found AS SELECT 1')
     void worker.query(count)
+    await worker.ask('ping', { message: 'it has begun by now' })
     await expect
       .poll(() => worker.ask('cancel', {}))
       .toMatchObject({ delivered: false, failed: true })

@@ -14,13 +14,14 @@ export interface RelationInfo {
 
 export async function readRelationInfo(schema: string, table: string): Promise<RelationInfo> {
   const [row] = await run(RELATION_INFO, [POSTGRES_DIALECT.qualify(schema, table)])
-  if (!row) throw new Error(`${schema}.${table} is not in the catalog`)
+  if (!row) throw new Error(`${schema}.${table} is locked, or gone`)
   const [total = '', data = '', index = '', estimate = '', comment = '', relkind = ''] =
     row.map(catalogText)
   return { total, data, index, estimate, comment, relkind: relkind || 'r' }
 }
 
-// A partitioned table holds nothing itself: its size is that of its partitions.
+// A partitioned table holds nothing itself: its size is that of its partitions. Whoever asks for the size of a locked
+// table waits for its lock, and the user's next statement with them. So there is no answer while somebody else locks it.
 const RELATION_INFO = `\
 WITH RECURSIVE part AS (
   SELECT c.oid, c.relkind, c.reltuples, c.relpages FROM pg_class c WHERE c.oid = $1::regclass
@@ -41,5 +42,12 @@ SELECT pg_size_pretty(sum(pg_total_relation_size(part.oid))),
          WHERE objoid = c.oid AND classoid = 'pg_class'::regclass AND objsubid = 0), ''),
        c.relkind::text
 FROM pg_class c, part
-WHERE c.oid = $1::regclass
+WHERE c.oid = $1::regclass AND NOT EXISTS (
+  SELECT FROM pg_locks
+  WHERE mode = 'AccessExclusiveLock' AND pid IS DISTINCT FROM pg_backend_pid()
+    AND database IN (SELECT database FROM pg_locks WHERE pid = pg_backend_pid())
+    AND relation IN (
+      SELECT oid FROM part UNION ALL
+      SELECT indexrelid FROM part JOIN pg_class t ON t.oid = part.oid
+      JOIN pg_index ON indrelid IN (t.oid, t.reltoastrelid)))
 GROUP BY c.oid, c.relkind`

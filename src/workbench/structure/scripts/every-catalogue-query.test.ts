@@ -1,11 +1,13 @@
 // What the screens read from PostgreSQL's catalogues, asked once of the oldest and of the newest version: each
 // has columns, functions and settings that the other lacks.
 
+import pg from 'pg'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { scriptBridge } from '../../../../tests/support/scripted-bridge'
 import {
   createPostgresDatabase,
   runOnPostgres,
+  servers,
   type PostgresServer,
 } from '../../../../tests/support/servers'
 import { postgresConfig, startWorker, type TestWorker } from '../../../../tests/support/worker'
@@ -104,4 +106,11 @@ test.each<PostgresServer>(['postgres10', 'postgres18'])('%s', async (server) => 
   expect(await estimate()).toBe('') // not 0: the server has not counted yet
   await runOnPostgres(server, database, 'ANALYZE parent')
   expect(await estimate()).toBe('1')
+
+  const other = new pg.Client({ ...servers[server], database })
+  await other.connect()
+  await other.query('BEGIN; LOCK TABLE part_1')
+  await expect(readRelationInfo('public', 'parts')).rejects.toThrow('is locked')
+  expect(await estimate()).toBe('1')
+  await other.end()
 })

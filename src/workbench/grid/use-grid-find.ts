@@ -67,7 +67,7 @@ export function useGridFind(
       if (matches.length === 0) return
       const index = (current + by + matches.length) % matches.length
       setPlace({ matches, index })
-      select(cellAt(matches[index]!), { keepsTicks: true })
+      select(cellAt(matches[index]!))
     },
   }
 }

@@ -50,7 +50,6 @@ export function ExportPopover({ tab, result }: ToolProps) {
       label="Export…"
       title={ticked > 0 ? `Export — ${ticked.toLocaleString()} selected rows` : 'Export results'}
       icon={<Download />}
-      state={ticked > 0 && ticked.toLocaleString()}
       heading="Export"
       open={open}
       onOpenChange={(isOpen) => {

@@ -27,7 +27,7 @@ export interface Mysql8Login {
   close(): void
 }
 
-/** With `oldTls` it offers TLS, of which it only has versions that clients refuse. */
+/** With `tls: "old"` it offers TLS, of which it only has versions that clients refuse. */
 export async function playMysql8Login(
   password: string,
   { tls, switches = false }: { tls: 'none' | 'old' | 'good'; switches?: boolean },

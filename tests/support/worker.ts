@@ -49,7 +49,7 @@ export class WorkerRequestError extends Error {
 }
 
 export class TestWorker {
-  /** All events so far; see `nextEvent`. */
+  /** All events so far. */
   readonly events: WorkerEvent[] = []
   #lastId = 0
   readonly #waiting = new Map<string, (reply: WorkerResponse) => void>()

@@ -37,7 +37,7 @@ CROSS JOIN LATERAL (
     AND NOT (a.application_name LIKE 'ketrel%' AND a.client_addr IS NOT DISTINCT FROM inet_client_addr())
 ) u`
 
-/** Returns the size and use of each table by its `tableKey`. The map is empty when the server does not answer. */
+/** Returns the size and use of each table by the name asked for. The map is empty when the server does not answer. */
 export async function readTableContext(
   tables: readonly string[],
 ): Promise<ReadonlyMap<string, TableContext>> {

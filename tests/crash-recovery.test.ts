@@ -14,14 +14,16 @@ let database: string
 
 beforeAll(async () => {
   database = await createPostgresDatabase('postgres18')
-  // A new row is saved only when the test says so, after COMMIT was sent: the worst moment for a crash.
+  // A new row is saved only when the test says so, after COMMIT was sent: the worst moment for a crash. The
+  // server doesn't look whether its client is still there: every five seconds, as Ketrel has it do, is too soon for a test
+  // on a busy machine, and undoes the COMMIT.
   await runOnPostgres(
     'postgres18',
     database,
     `CREATE TABLE notes (id int PRIMARY KEY, name text);
      INSERT INTO notes SELECT i, 'old' FROM generate_series(1, 3) i;
      CREATE TABLE may_commit ();
-     CREATE FUNCTION linger() RETURNS trigger LANGUAGE plpgsql
+     CREATE FUNCTION linger() RETURNS trigger LANGUAGE plpgsql SET client_connection_check_interval = 0
        AS $$ BEGIN
          WHILE NOT EXISTS (SELECT FROM may_commit) LOOP PERFORM pg_sleep(0.05); END LOOP;
          RETURN NULL;

@@ -66,7 +66,8 @@ async function call(name: string, args: object): Promise<string> {
 }
 
 test.each(['sqlite', 'mysql', 'clickhouse'])('%s is read and not written', async (connection) => {
-  const sql = 'SELECT 1 AS id UNION ALL SELECT 2 ORDER BY 1'
+  // ClickHouse would only sort the last SELECT of a UNION.
+  const sql = 'SELECT id FROM (SELECT 1 AS id UNION ALL SELECT 2) AS ids ORDER BY id'
   const rows = JSON.parse(await call('run_query', { connection, sql, max_rows: 1 })) as object
   expect(rows).toMatchObject({ rows: [{ id: 1 }], truncated: true })
   const refused = await call('run_query', { connection, sql: 'CREATE TABLE t (id int)' })

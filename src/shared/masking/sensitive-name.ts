@@ -107,7 +107,10 @@ export function saysNothing(column: string): boolean {
   return /^(?:key|value|code|number)$/i.test(column)
 }
 
-/** Whether the rows of a table with this name are private values, or what stands behind it: `auth_tokens`, but not `token_prices`. */
+/**
+ * Whether what a name stands for is private, such as the rows of a table or the value behind it: `auth_tokens`, but not
+ * `token_prices`.
+ */
 export function namesPrivateValues(name: string): boolean {
   const value = endOf(wordsOf(name))
   return KINDS.some(({ atEnd }) => atEnd.test(value))

@@ -1,10 +1,9 @@
 // When may the handler of a request start? Each database session takes one statement at a time, and what
 // was meant for one connection must never run on the next.
 
+import { CANCELLED_UNSENT } from '../shared/errors/cancelled-unsent'
 import { requestFacts, type Lane } from '../shared/protocol/request-facts'
 import type { WorkerRequestKind } from '../shared/protocol/worker-request'
-
-const CANCELLED_UNSENT = 'Cancelled before anything was sent. Nothing was changed.'
 
 export class StaleRequestError extends Error {
   override readonly name = 'StaleRequestError'

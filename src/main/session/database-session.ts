@@ -11,6 +11,7 @@ import type { SentRequest } from '../../shared/protocol/worker-request'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
 import { openedRows } from '../../shared/results/open-rows'
 import type { SendRowsAhead } from '../../shared/results/packed-rows'
+import { CANCELLED_UNSENT } from '../../shared/errors/cancelled-unsent'
 import { errorWithCode } from '../../shared/errors/error-code'
 import { errorText } from '../../shared/errors/error-text'
 import { errorWithLoss } from '../../shared/errors/loss'
@@ -67,7 +68,6 @@ export interface SessionParts {
   readonly push: PushToPage
 }
 
-const CANCELLED_UNSENT = 'Cancelled before anything was sent. Nothing was changed.'
 const EDITS_OUTDATED =
   'The connection was opened anew before the changes were sent, so nothing was saved. Commit them again.'
 const LOOK_UP = { kind: 'sidebandQuery', sql: 'SELECT 1', timeoutMs: 5_000 } as const

@@ -4,6 +4,7 @@ import { cn } from './cn'
 import { takeWaitingFocus } from './focus-work'
 import { NullText } from './null-text'
 import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from './row-window'
+import { useFollowedRow } from './use-followed-row'
 import { useMovedRows } from './use-moved-rows'
 import { useRowWindow } from './use-row-window'
 
@@ -29,6 +30,8 @@ export interface DataTableProps<Row> {
   /** The page or the order that the user asked the server for. Rows that an answer moves unasked take no press at first. */
   asked?: unknown
   selectedIndex?: number | null
+  /** Answers reorder the rows all the time. The table scrolls with the selected one until the user scrolls away from it. */
+  isLive?: boolean
   isMarked?: (row: Row) => boolean // tints what belongs to the selected row
   onSelect?: (row: Row, index: number) => void // makes rows selectable, with the keyboard too
   onActivate?: (row: Row, index: number) => void // double click, or Enter on the selected row
@@ -55,6 +58,7 @@ export function DataTable<Row>({
   rowKey,
   asked,
   selectedIndex = null,
+  isLive = false,
   isMarked,
   onSelect,
   onActivate,
@@ -75,9 +79,10 @@ export function DataTable<Row>({
     headerPx: HEADER_HEIGHT_PX,
     // In a page that scrolls as a whole, only keys scroll to the selected row. When the row moves within the
     // table, the page must not.
-    focusedRow: isInPage ? null : selectedIndex,
+    focusedRow: isInPage || isLive ? null : selectedIndex,
     page,
   })
+  useFollowedRow(area, rows, isLive ? selectedIndex : null, scrollToRow)
   const { start, end, topPadPx, bottomPadPx, left, width } = drawnRows
   const keys = rows.slice(start, end).map((row, offset) => rowKey(row, start + offset))
   const pressHandlers = useMovedRows({ start, keys, asked })

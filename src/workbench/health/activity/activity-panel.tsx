@@ -145,6 +145,7 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
             rowNumbers={false}
             fixedWidths
             selectedIndex={selectedIndex < 0 ? null : selectedIndex}
+            isLive
             isMarked={({ pid }) => chain.has(pid)}
             onSelect={({ pid }) => select(pid)}
           />

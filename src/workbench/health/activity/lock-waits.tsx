@@ -45,6 +45,7 @@ export function LockWaits({ graph, chain, selected, presenting, onSelect }: Lock
           stripeFill={false}
           fixedWidths
           selectedIndex={selectedIndex < 0 ? null : selectedIndex}
+          isLive
           isMarked={({ node }) => chain.has(node.id)}
           onSelect={({ node }) => onSelect(node.id)}
         />

@@ -252,6 +252,7 @@ function MessageList({ tabId, messages }: MessageListProps) {
       rowNumbers={false}
       fixedWidths
       selectedIndex={selectedIndex < 0 ? null : selectedIndex}
+      isLive
       onSelect={({ seq }) => setSelectedSeq(seq)}
     />
   )

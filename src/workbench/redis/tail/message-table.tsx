@@ -55,6 +55,7 @@ export function MessageTable({ tabId, channel, messages, isKeyevents }: MessageT
       rowNumbers={false}
       fixedWidths
       selectedIndex={index < 0 ? null : index}
+      isLive
       onSelect={({ seq }) => setSelectedSeq(seq)}
     />
   )

@@ -50,8 +50,8 @@ test('a query is saved, moved to a folder, found by its SQL and opened again', a
   await page.keyboard.press('Escape')
 
   await page.getByRole('searchbox', { name: 'Search queries' }).fill('42 as')
-  await button(/^Everything/).click()
-  await page.getByRole('tab', { name: 'Everything' }).waitFor()
+  await button(/^Everything/).dblclick()
+  await page.getByRole('tab', { name: 'Everything' }).waitFor() // only one
   expect(await text()).toBe('select 42 as answer')
   await button('Clear search').click()
 

@@ -71,7 +71,7 @@ export function SavedRow({ query, state, isOpen, onState, onMenu }: SavedRowProp
         title={
           query.kind === 'table' ? `${name}\n${qualifiedTable(query)}` : `${name}\n\n${query.sql}`
         }
-        onClick={() => openSavedQuery(id)}
+        onClick={({ detail: clicks }) => (clicks <= 1 || !isOpen) && openSavedQuery(id)}
         className={cn(sidebarRowClass(false), 'pl-6.5', !isAsking && 'pr-7')}
       >
         {icon}

@@ -15,6 +15,7 @@ export function useFollowedRow(
   // After the user has scrolled, the next answer finds out whether the row was still in sight.
   const state = useRef<'followed' | 'undecided' | 'away'>('followed')
   const seen = useRef({ row, scrollTop: 0, height: Infinity }) // before that answer
+  const follows = useRef(true) // this answer, whatever the hand does until the list scrolls
 
   useEffect(() => {
     const element = area.current!
@@ -52,11 +53,13 @@ export function useFollowedRow(
       const wasInSight = top > -ROW_HEIGHT_PX && top < seen.current.height - HEADER_HEIGHT_PX
       state.current = wasInSight ? 'followed' : 'away'
     }
+    follows.current = state.current === 'followed'
     seen.current.row = row
   }, [area, rows, row])
 
   useEffect(() => {
-    if (isHandActing()) state.current = 'followed'
-    if (row !== null && state.current === 'followed') scrollToRow(row)
+    const isOwnStep = isHandActing()
+    if (isOwnStep) state.current = 'followed'
+    if (row !== null && (isOwnStep || follows.current)) scrollToRow(row)
   }, [row, scrollToRow])
 }

@@ -28,10 +28,12 @@ test.each<[PostgresServer, options: string]>([
   await runOnPostgres(server, database, 'SELECT pg_sleep(0.2), $1::int', [7])
   const outcome = await readOn(server, database)
   expect(outcome.state).toBe('ok')
-  const [slowest] = outcome.rows
-  expect(slowest).toMatchObject({ calls: 1, rows: 1 })
-  expect(slowest?.totalMs).toBeGreaterThan(190)
-  expect(slowest?.query).toContain('pg_sleep')
+  // On a busy machine, CREATE EXTENSION may take longer than the sleep, and then comes first.
+  const sleep = outcome.rows.find(({ query }) => query.includes('pg_sleep'))
+  expect(sleep).toMatchObject({ calls: 1, rows: 1 })
+  expect(sleep?.totalMs).toBeGreaterThan(190)
+  const times = outcome.rows.map(({ totalMs }) => totalMs)
+  expect(times).toEqual(times.toSorted((a, b) => b - a))
 })
 
 test('a server without the library says so, also when its configuration names settings of it', async () => {

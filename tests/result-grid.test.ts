@@ -31,11 +31,12 @@ const press = async (...keys: string[]) => {
   for (const key of keys) await app.page.keyboard.press(key)
 }
 
-/** What another program would get: the page itself may not read the clipboard. */
+/** What another program would get, a moment after the keys: the page itself may not read the clipboard. */
 async function copied(): Promise<string> {
   await press('Control+c')
   return pasted()
 }
+const copiedRows = async () => (await copied()).split('\n')
 
 async function pasted(): Promise<string> {
   const field = await app.page.evaluateHandle(() => {
@@ -86,14 +87,14 @@ test('whoever copies a whole page reads so, and takes all rows with one press', 
   await cell('3').click()
   await press('Control+a')
   await page.getByText(/^50 of 52 · .*sum 1,275/).waitFor()
-  expect((await copied()).split('\n')).toHaveLength(50)
+  await expect.poll(copiedRows).toHaveLength(50)
   await page.getByRole('button', { name: 'Copy all 52' }).click()
   await page.getByText('All 52 loaded rows copied').waitFor()
   expect((await pasted()).split('\n')).toHaveLength(52)
   await run('SELECT i AS n FROM generate_series(1, 9) i')
   await cell('3').click()
   await press('Control+a')
-  expect((await copied()).split('\n')).toHaveLength(9)
+  await expect.poll(copiedRows).toHaveLength(9)
   expect(await page.getByText(/rows copied/).count()).toBe(0)
 })
 

@@ -240,7 +240,7 @@ function RestoreForm({
               <strong>Restore into an empty database.</strong> If it already has tables of this
               backup, rows can end up twice, and adding rows later can fail. “Clean” with “Single
               transaction” replaces those tables and all their rows; if that fails, nothing is
-              changed. A backup of data only replaces nothing.
+              changed. A data-only backup still adds its rows.
             </Notice>
           )}
         </ControlsRow>

@@ -90,7 +90,7 @@ test('whoever copies a whole page reads so, and takes all rows with one press', 
   await expect.poll(copiedRows).toHaveLength(50)
   await page.getByRole('button', { name: 'Copy all 52' }).click()
   await page.getByText('All 52 loaded rows copied').waitFor()
-  expect((await pasted()).split('\n')).toHaveLength(52)
+  await expect.poll(async () => (await pasted()).split('\n')).toHaveLength(52)
   await run('SELECT i AS n FROM generate_series(1, 9) i')
   await cell('3').click()
   await press('Control+a')
